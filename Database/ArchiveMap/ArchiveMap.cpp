@@ -208,8 +208,12 @@ void CmArchiveMap::Clear() {
     mGivenUpBanks.clear();
     mChangedLiveTables.clear();
     mStickersInitialized = false;
-    mStickerVersion = {};
-    mStickersRequired = false;
+    mStickerChanges.clear();
+    mStickerRevision = 0;
+    mStickerRun.clear();
+    mEarlierStickerRuns.clear();
+    mLatestStickerRuns.clear();
+    mStickersAwaited = mStickersRequired = false;
     mStickerState = {};
 }
 

@@ -138,13 +138,17 @@ public:
     // Returns true after a client has called SetStickers. Until then, nothing may be deleted.
     bool AreStickersInitialized() const { return mStickersInitialized; }
 
-    // For storing the stickers and for restoring them after a start, which puts them in force at once. Of the copies of
-    // one server, the newest counts. Those of another server, whose bank has been added here, are added to ours.
+    // For storing the stickers, and for restoring those of each bank, which puts them in force at once. They are merged
+    // one by one. The later change of a sticker counts. A deletion counts only if no other server has used the bank
+    // that still has the sticker: there, somebody may rely on it.
     SmStickerSet GetStickerSet() const;
-    SmStickerVersion GetStickerVersion() const;
+    // Rises with each change of the set. It is 0 as long as nobody has said which stickers there are.
+    std::uint64_t GetStickerRevision() const;
     void RestoreStickers(const SmStickerSet& stored);
-    // Does without a client's SetStickers if stickers have been restored. Returns AreStickersInitialized.
+    // Does without a client's SetStickers if all stickers have been restored. Returns AreStickersInitialized.
     bool UseRestoredStickers();
+    // There may be stickers that no bank has stored, so UseRestoredStickers must wait for the client.
+    void AwaitStickers();
     // Some stored stickers could not be read. From now on, SetStickers refuses an empty list.
     void RequireStickers();
 
@@ -203,9 +207,14 @@ private:
                                                std::optional<CmTimeStamp>& last) const;
     void CheckStickersInitialized() const;
     void CheckLiveTableExists(const std::string& liveName) const NM_REQUIRES(mLock);
-    void NoteStickerChange() NM_REQUIRES(mLock);
-    // Call this after a change to the live table's stickers in the slice. It also updates the live tables that have
-    // inherited them.
+    const std::string& GetStickerRun() const NM_REQUIRES(mLock);
+    void NoteStickerChange(const std::string& liveName, const std::string& id, bool deleted) NM_REQUIRES(mLock);
+    void ForgetOldDeletions() NM_REQUIRES(mLock);
+    // The two steps of RestoreStickers for each sticker.
+    bool ReplacesSticker(const SmStoredSticker& stored, bool isOfThisServer) const NM_REQUIRES(mLock);
+    void RestoreSticker(const SmStoredSticker& stored) NM_REQUIRES(mLock);
+    // Call this after a client's change to the live table's stickers in the slice. It also updates the live tables that
+    // have inherited them.
     void FinishStickerChange(const std::string& liveName, const CmTimeSlice& changed) NM_REQUIRES(mLock);
     // Returns null if the sticker does not exist.
     const CmTimeSlice* FindSticker(const CmStickerKey& key) const NM_REQUIRES(mLock);
@@ -224,7 +233,17 @@ private:
     std::set<const ImStorageBank*> mGivenUpBanks NM_GUARDED_BY(mLock);
     CmNameSet mChangedLiveTables NM_GUARDED_BY(mLock);
     std::atomic<bool> mStickersInitialized{false};
-    SmStickerVersion mStickerVersion NM_GUARDED_BY(mLock);
+    struct SmStickerChange {
+        CmTimeStamp time;
+        bool deleted = false;
+        bool isOurs = false;  // It was made since the start.
+    };
+    std::map<CmStickerKey, SmStickerChange> mStickerChanges NM_GUARDED_BY(mLock);  // Of all that exist or are deleted.
+    std::uint64_t mStickerRevision NM_GUARDED_BY(mLock) = 0;
+    mutable std::string mStickerRun NM_GUARDED_BY(mLock);  // See SmStickerSet. It is made up when it is needed.
+    std::vector<std::string> mEarlierStickerRuns NM_GUARDED_BY(mLock);
+    std::set<std::string> mLatestStickerRuns NM_GUARDED_BY(mLock);  // Of the banks that have been restored.
+    bool mStickersAwaited NM_GUARDED_BY(mLock) = false;
     bool mStickersRequired NM_GUARDED_BY(mLock) = false;
     // What clients have done to the stickers since the start.
     enum class SmStickerState { Untouched, Changed, Replaced } mStickerState NM_GUARDED_BY(mLock){};

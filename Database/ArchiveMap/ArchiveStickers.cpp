@@ -56,7 +56,7 @@ void CmArchiveMap::InheritStickers(const std::string& liveName, const std::strin
         const CmTimeSlice* const locked = FindSticker(key);
         if (locked != nullptr && locked->Overlaps(slice)) Inherit(liveName, key);
     }
-    if (live.inheritedStickers.size() != before) NoteStickerChange();
+    if (live.inheritedStickers.size() != before) ++mStickerRevision;
     UpdateLocks(live);
 }
 
@@ -74,7 +74,7 @@ void CmArchiveMap::SetStickers(const CmStickerList& stickers) {
     if (mStickerState == SmStickerState::Replaced) NM_THROW(CmDatabaseError, "SetStickers already called");
     if (stickers.empty()) {
         if (mStickersRequired) NM_THROW(CmDatabaseError, "Stored stickers could not be read, so send all of them");
-        if (mStickerVersion.number == 0) mStickerVersion.number = 1;
+        if (mStickerRevision == 0) ++mStickerRevision;
         mStickersInitialized = true;
         return;
     }
@@ -85,76 +85,139 @@ void CmArchiveMap::SetStickers(const CmStickerList& stickers) {
     for (const auto& [liveName, list] : byTable) handlers[liveName].SetStickers(list);
     // The list is complete, but other clients may have created stickers since the start.
     if (mStickerState == SmStickerState::Untouched)
-        for (auto& each : mLiveTables) each.second.stickers = {};
+        for (auto& [liveName, live] : mLiveTables) {
+            for (const auto& [id, slice] : live.stickers.GetTimeSlices())
+                NoteStickerChange(liveName, id.GetText(), true);
+            live.stickers = {};
+        }
     for (const auto& [liveName, handler] : handlers) mLiveTables[liveName].stickers.AddStickers(handler);
+    for (const auto& [liveName, sticker] : stickers) NoteStickerChange(liveName, sticker.id, false);
+    ForgetOldDeletions();
     for (auto& each : mLiveTables) UpdateLocks(each.second);
     mStickerState = SmStickerState::Replaced;
-    NoteStickerChange();
     mStickersInitialized = true;
 }
 
 // --- Storing and restoring ---
 
-void CmArchiveMap::NoteStickerChange() {
-    if (mStickerVersion.id.empty()) {
+const std::string& CmArchiveMap::GetStickerRun() const {
+    if (mStickerRun.empty()) {
         NmGUID::CmGUID id;
         id.GenerateNew();
-        mStickerVersion.id = id.GetAsString();
+        mStickerRun = id.GetAsString();
     }
-    ++mStickerVersion.number;
+    return mStickerRun;
 }
 
-SmStickerVersion CmArchiveMap::GetStickerVersion() const {
+void CmArchiveMap::NoteStickerChange(const std::string& liveName, const std::string& id, bool deleted) {
+    SmStickerChange& change = mStickerChanges[{liveName, id}];
+    // A change is later than the one before it, even if the clock was set back.
+    const CmTimeStamp next = change.time + CmTimeSpan::FromTicks(1);
+    change = {std::max(CmTimeStamp(NmTimeStamp::SmStampKind::Now), next), deleted, /*isOurs=*/true};
+    ++mStickerRevision;
+}
+
+// A deletion is of use only until the last bank that still has the sticker is back.
+void CmArchiveMap::ForgetOldDeletions() {
+    constexpr std::ptrdiff_t mostDeletions = 1000;
+    const auto isDeletion = [](const auto& each) { return each.second.deleted; };
+    for (auto surplus = std::ranges::count_if(mStickerChanges, isDeletion) - mostDeletions; surplus > 0; --surplus)
+        mStickerChanges.erase(std::ranges::min_element(
+            mStickerChanges, {}, [&](const auto& each) { return std::pair(!isDeletion(each), each.second.time); }));
+}
+
+std::uint64_t CmArchiveMap::GetStickerRevision() const {
     const CmScopedCriticalSectionLock lock(mLock);
-    return mStickerVersion;
+    return mStickerRevision;
 }
 
 SmStickerSet CmArchiveMap::GetStickerSet() const {
     const CmScopedCriticalSectionLock lock(mLock);
-    SmStickerSet set{mStickerVersion, {}, {}};
-    for (const auto& [liveName, live] : mLiveTables) {
-        for (const auto& [id, slice] : live.stickers.GetTimeSlices())
-            set.stickers.emplace_back(liveName, SmSticker{id.GetText(), slice.GetBegin(), slice.GetEnd()});
+    constexpr std::size_t mostRuns = 200;
+    const std::size_t surplus = mEarlierStickerRuns.size() - std::min(mEarlierStickerRuns.size(), mostRuns);
+    SmStickerSet set{
+        {mEarlierStickerRuns.begin() + static_cast<std::ptrdiff_t>(surplus), mEarlierStickerRuns.end()}, {}, {}};
+    set.runs.push_back(GetStickerRun());
+    for (const auto& [key, change] : mStickerChanges) {
+        SmStoredSticker stored{key.first.GetText(), {key.second.GetText(), {}, {}}, change.time, change.deleted};
+        if (const CmTimeSlice* const slice = FindSticker(key)) {
+            stored.sticker.begin = slice->GetBegin();
+            stored.sticker.end = slice->GetEnd();
+        }
+        set.stickers.push_back(std::move(stored));
+    }
+    for (const auto& [liveName, live] : mLiveTables)
         for (const CmStickerKey& key : live.inheritedStickers)
             if (FindSticker(key) != nullptr)
                 set.inherited.insert({liveName, key.first.GetText(), key.second.GetText()});
-    }
     return set;
 }
 
 void CmArchiveMap::RestoreStickers(const SmStickerSet& stored) {
     const CmScopedCriticalSectionLock lock(mLock);
-    if (stored.version.id.empty()) {
-        if (mStickerVersion.id.empty()) mStickerVersion = stored.version;
-        return;
-    }
-    const bool sameServer = mStickerVersion.id.empty() || mStickerVersion.id == stored.version.id;
-    if (mStickerVersion.id == stored.version.id && stored.version.number <= mStickerVersion.number) return;
-    if (sameServer && mStickerState == SmStickerState::Untouched) {
-        for (auto& each : mLiveTables) {
-            each.second.stickers = {};
-            each.second.inheritedStickers.clear();
-        }
-        mStickerVersion = stored.version;
-    } else if (sameServer) {
-        mStickerVersion.number = stored.version.number + 1;
-        // The client has sent all stickers that there are, so the stored ones are out of date.
-        if (mStickerState == SmStickerState::Replaced) return;
-    } else {
-        NoteStickerChange();
-    }
-    for (const auto& [liveName, sticker] : stored.stickers) {
-        TableStickerHandler& handler = mLiveTables[liveName].stickers;
-        if (!handler.HasSticker(sticker.id)) handler.CreateSticker(sticker);
-    }
+    if (stored.runs.empty()) return;
+    const auto isKnown = [&](const std::string& run) {
+        return run == mStickerRun || std::ranges::count(mEarlierStickerRuns, run) != 0;
+    };
+    const auto isStored = [&](const std::string& run) { return std::ranges::count(stored.runs, run) != 0; };
+    // Either nobody has used this bank since our server did, or nobody has used the other banks since it was stored.
+    const bool isOlder = isKnown(stored.runs.back());
+    const bool isNewer = !mStickersInitialized && std::ranges::all_of(mLatestStickerRuns, isStored);
+    for (const SmStoredSticker& each : stored.stickers)
+        if (ReplacesSticker(each, isOlder || isNewer)) RestoreSticker(each);
     for (const SmInheritedSticker& each : stored.inherited) Inherit(each.liveName, {each.owner, each.id});
     for (auto& each : mLiveTables) UpdateLocks(each.second);
+
+    if (mStickerRevision == 0) ++mStickerRevision;
+    if (isOlder) return;
+    std::erase_if(mLatestStickerRuns, isStored);
+    mLatestStickerRuns.insert(stored.runs.back());
+    for (const std::string& run : stored.runs)
+        if (!isKnown(run)) mEarlierStickerRuns.push_back(run);
+}
+
+bool CmArchiveMap::ReplacesSticker(const SmStoredSticker& stored, bool isOfThisServer) const {
+    const auto found = mStickerChanges.find({stored.liveName, stored.sticker.id});
+    if (found == mStickerChanges.end()) {
+        // If the client has sent all stickers, others that this server had stored are out of date.
+        const bool isDropped = mStickerState == SmStickerState::Replaced && isOfThisServer;
+        return stored.deleted ? isOfThisServer : !isDropped;
+    }
+    const SmStickerChange& ours = found->second;
+    if (stored.deleted) return isOfThisServer && !ours.deleted && stored.changed > ours.time;
+    const bool mayStayDeleted = ours.deleted && (isOfThisServer || ours.isOurs);
+    return stored.changed >= ours.time || (ours.deleted && !mayStayDeleted);
+}
+
+void CmArchiveMap::RestoreSticker(const SmStoredSticker& stored) {
+    TableStickerHandler& stickers = mLiveTables[stored.liveName].stickers;
+    SmStickerChange& change = mStickerChanges[{stored.liveName, stored.sticker.id}];
+    const bool exists = stickers.HasSticker(stored.sticker.id);
+    SmSticker sticker = stored.sticker;
+    if (exists && !stored.deleted) {
+        const CmTimeSlice ours = stickers.GetStickerTimeSlice(sticker.id), theirs(sticker.begin, sticker.end);
+        if (stored.changed == change.time) {
+            if (ours == theirs) return;
+            sticker.begin = ours.Unite(theirs).GetBegin();
+            sticker.end = ours.Unite(theirs).GetEnd();
+        }
+    }
+    if (exists) stickers.DeleteSticker(sticker.id);
+    if (!stored.deleted) stickers.CreateSticker(sticker);
+    // A sticker that has outlived a deletion gets its time, so that no other copy of the deletion counts either.
+    change = {std::max(stored.changed, change.time), stored.deleted};
+    ++mStickerRevision;
 }
 
 bool CmArchiveMap::UseRestoredStickers() {
     const CmScopedCriticalSectionLock lock(mLock);
-    if (mStickerVersion.number != 0 && !mStickersRequired) mStickersInitialized = true;
+    if (mStickerRevision != 0 && !mStickersAwaited && !mStickersRequired) mStickersInitialized = true;
     return mStickersInitialized;
+}
+
+void CmArchiveMap::AwaitStickers() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mStickersAwaited = true;
 }
 
 void CmArchiveMap::RequireStickers() {
@@ -175,12 +238,12 @@ void CmArchiveMap::CreateSticker(const std::string& liveName, const SmSticker& s
         const bool covered = old == nullptr || (sticker.begin <= old->GetBegin() && old->GetEnd() <= sticker.end);
         each = each->second == sticker.id && covered ? live.inheritedStickers.erase(each) : std::next(each);
     }
+    NoteStickerChange(liveName, sticker.id, /*deleted=*/false);
     FinishStickerChange(liveName, {sticker.begin, sticker.end});
 }
 
 void CmArchiveMap::FinishStickerChange(const std::string& liveName, const CmTimeSlice& changed) {
     if (mStickerState == SmStickerState::Untouched) mStickerState = SmStickerState::Changed;
-    NoteStickerChange();
     UpdateLocks(mLiveTables[liveName], changed);
     for (const std::string& heir : mHeirs[liveName]) UpdateLocks(mLiveTables[heir], changed);
 }
@@ -192,6 +255,7 @@ void CmArchiveMap::UpdateSticker(const std::string& liveName, const SmSticker& s
     const CmTimeSlice before =
         stickers.HasSticker(sticker.id) ? stickers.GetStickerTimeSlice(sticker.id) : CmTimeSlice();
     stickers.UpdateSticker(sticker);
+    NoteStickerChange(liveName, sticker.id, /*deleted=*/false);
     FinishStickerChange(liveName, before.Unite({sticker.begin, sticker.end}));
 }
 
@@ -201,6 +265,8 @@ void CmArchiveMap::DeleteSticker(const std::string& liveName, const std::string&
     TableStickerHandler& stickers = mLiveTables[liveName].stickers;
     const CmTimeSlice before = stickers.HasSticker(id) ? stickers.GetStickerTimeSlice(id) : CmTimeSlice();
     stickers.DeleteSticker(id);
+    NoteStickerChange(liveName, id, /*deleted=*/true);
+    ForgetOldDeletions();
     FinishStickerChange(liveName, before);
 }
 

@@ -2,11 +2,12 @@
 #pragma once
 
 #include <compare>
-#include <cstdint>
 #include <list>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "Database/TableRegistry/TableStickerHandler.h"
 
@@ -15,13 +16,11 @@ namespace NmDatabase {
 // Pairs of a live table's name and one of its stickers.
 using CmStickerList = std::list<std::pair<std::string, SmSticker>>;
 
-// Tells the copies apart that the banks hold. The server with the first sticker makes up the id, and each change of a
-// sticker raises the number. Without an id there has never been a sticker, and 0 means that no client has said so yet.
-struct SmStickerVersion {
-    bool operator==(const SmStickerVersion&) const = default;
-
-    std::string id;
-    std::uint64_t number = 0;
+struct SmStoredSticker {
+    std::string liveName;
+    SmSticker sticker;
+    NmTimeStamp::CmTimeStamp changed;
+    bool deleted = false;  // Only the names and the time of the change are of interest then.
 };
 
 // A live table whose archives a sticker of another live table locks. See CmArchiveMap::InheritStickers.
@@ -34,9 +33,14 @@ struct SmInheritedSticker {
 };
 
 struct SmStickerSet {
-    SmStickerVersion version;
-    CmStickerList stickers;
+    // The runs of servers whose stickers are in the list, oldest first. The last one has stored it. Each start of a
+    // server makes up a new id, so one can tell whether another server has used a disk meanwhile.
+    std::vector<std::string> runs;
+    std::list<SmStoredSticker> stickers;
     std::set<SmInheritedSticker> inherited;
+    // The bank's sync key when the set was stored. Each program that opens the bank for writing makes up another one.
+    // Earlier versions stored none.
+    std::optional<std::string> syncKey = {};
 };
 
 }  // namespace NmDatabase

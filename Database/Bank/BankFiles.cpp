@@ -30,6 +30,7 @@ constexpr std::string_view ReservedNames[] = {".",
                                               TemporaryStickerFileName,
                                               CorruptStickerFileName,
                                               StickerCopyFileName,
+                                              NoStickersFileName,
                                               "bankchk.txt",
                                               "__testing_writable__"};
 

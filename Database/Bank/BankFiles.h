@@ -26,6 +26,7 @@ inline constexpr char StickerFileName[] = "stickers.xml";
 inline constexpr char TemporaryStickerFileName[] = "stickers.xml.tmp";
 inline constexpr char CorruptStickerFileName[] = "stickers.xml,corrupt";
 inline constexpr char StickerCopyFileName[] = "stickers_copy.xml";
+inline constexpr char NoStickersFileName[] = "no_stickers.txt";
 inline constexpr char LostAndFoundName[] = "lost+found";
 inline constexpr const char* ObsoleteFileNames[] = {"archives_cache.xml", "archives_cache.xml,corrupt",
                                                     "config.backup.xml", "postponed_repairs.txt"};

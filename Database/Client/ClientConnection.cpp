@@ -15,15 +15,16 @@ using NmInterface::ImTableReadCursor;
 // Opens a table with the first cursor on it, and closes it with the last.
 class CmClientConnectionDrivenTableReadCursorContext final : public ImTableReadCursorContext {
 public:
-    CmClientConnectionDrivenTableReadCursorContext(CmClientConnection& connection, const SmRecordedSpan& recorded)
-        : mConnection(connection), mRecorded(recorded) {}
+    CmClientConnectionDrivenTableReadCursorContext(CmClientConnection& connection, SmMissingTables missing,
+                                                   const SmRecordedSpan& recorded)
+        : mConnection(connection), mMissing(missing), mRecorded(recorded) {}
     ~CmClientConnectionDrivenTableReadCursorContext() override {
         for (const auto& each : mTables) mConnection.CloseTable(each.second);
     }
 
     ImTableReadCursor* OpenTableReadCursor(const std::string& tableName, bool includeArchives) override {
         auto table = mTables.find(tableName);
-        if (table == mTables.end()) table = mTables.emplace(tableName, mConnection.OpenTable(tableName)).first;
+        if (table == mTables.end()) table = mTables.emplace(tableName, Open(tableName)).first;
         try {
             ImTableReadCursor* const cursor = table->second->OpenTableReadCursor(
                 includeArchives ? SmArchives::Include : SmArchives::Exclude, mRecorded);
@@ -45,6 +46,10 @@ public:
 private:
     using CmTables = CmNameMap<CmClientTable*>;
 
+    CmClientTable* Open(const std::string& name) {
+        return mMissing == SmMissingTables::AreEmpty ? mConnection.OpenTableToPlay(name) : mConnection.OpenTable(name);
+    }
+
     void CloseTableIfUnused(CmTables::iterator table) {
         if (std::any_of(mCursors.begin(), mCursors.end(), [&](const auto& each) { return each.second == table; }))
             return;
@@ -53,6 +58,7 @@ private:
     }
 
     CmClientConnection& mConnection;
+    const SmMissingTables mMissing;
     const SmRecordedSpan mRecorded;
     CmTables mTables;
     std::map<const ImTableReadCursor*, CmTables::iterator> mCursors;
@@ -100,6 +106,10 @@ CmClientTable* CmClientConnection::OpenTable(const std::string& name) {
     return &mTables.emplace_back(mSession, SmCreateMode::Open, SmCreateTable{name, {}});
 }
 
+CmClientTable* CmClientConnection::OpenTableToPlay(const std::string& name) {
+    return &mTables.emplace_back(mSession, SmCreateMode::Play, SmCreateTable{name, {}});
+}
+
 std::unique_ptr<NmError::CmError> CmClientConnection::CloseTable(const CmClientTable* table) {
     const auto found = NmClient::FindByAddress(mTables, table);
     if (found == mTables.end()) return nullptr;
@@ -109,10 +119,10 @@ std::unique_ptr<NmError::CmError> CmClientConnection::CloseTable(const CmClientT
 }
 
 std::unique_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const std::list<std::string>& names,
-                                                                           SmArchives archives,
+                                                                           SmArchives archives, SmMissingTables missing,
                                                                            const SmRecordedSpan& recorded) {
     return std::make_unique<CmMergeTableReadCursorContext>(
-        std::make_unique<CmClientConnectionDrivenTableReadCursorContext>(*this, recorded), names,
+        std::make_unique<CmClientConnectionDrivenTableReadCursorContext>(*this, missing, recorded), names,
         archives == SmArchives::Include);
 }
 

@@ -15,6 +15,9 @@
 
 namespace NmDatabase {
 
+// Whether a table that does not exist is an empty one for a cursor. Its archives are then read all the same.
+enum class SmMissingTables { Refuse, AreEmpty };
+
 class CmClientConnection {
 public:
     explicit CmClientConnection(const CmInProcessConnectionAttributes& attributes)
@@ -34,14 +37,16 @@ public:
     // A handle is valid until CloseTable, or until the connection ends. CreateTable opens the table if it exists.
     CmClientTable* CreateTable(const SmCreateTable& table);
     CmClientTable* OpenTable(const std::string& name);
+    // Opens an empty table if there is none of that name. Its archives can be played all the same.
+    CmClientTable* OpenTableToPlay(const std::string& name);
     // Also closes the table's cursors. Returns null on success, and otherwise the error, which may mean that records
     // were not stored. The handle is gone either way. A handle that is not this connection's is ignored.
     std::unique_ptr<NmError::CmError> CloseTable(const CmClientTable* table);
     // Reads one table, or two as one time line; see Merge/MergeTableReadCursorContext.h. Destroy the cursor before the
     // connection ends. CmClientTable::OpenTableReadCursor explains `recorded`.
-    std::unique_ptr<NmInterface::ImTableReadCursor> OpenTableReadCursor(const std::list<std::string>& names,
-                                                                        SmArchives archives,
-                                                                        const SmRecordedSpan& recorded = {});
+    std::unique_ptr<NmInterface::ImTableReadCursor> OpenTableReadCursor(
+        const std::list<std::string>& names, SmArchives archives, SmMissingTables missing = SmMissingTables::Refuse,
+        const SmRecordedSpan& recorded = {});
 
     bool TableExists(const std::string& name, SmArchives archives);
     void DeleteTable(const std::string& name, std::uint16_t options);

@@ -104,6 +104,7 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
     std::unique_ptr<ImStorageBank> opened = PrepareBank(info);
     ImStorageBank& bank = *opened;
     TableDatabaseScope catalogue(mContext.catalogue);
+    const std::string previousSyncKey = bank.ReadStorageSyncKey();
     std::optional<SmRecoveredBank> tables = LoadTables(bank, info, catalogue, opening->GetRepairInfo());
     if (!tables) return false;
     // The cameras of an expected bank may have been recorded elsewhere while it was away.
@@ -111,7 +112,7 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
         info.fromDocument || mContext.banks.IsInDocument(info.path) || mContext.banks.WasInUse(info.path);
     if (!isExpected) CheckNamesAreFree(*tables);
     bank.EnableCacheFile(SmWriteCacheFile::No);
-    mContext.stickerStore.LoadStickers(bank);
+    mContext.stickerStore.LoadStickers(bank, previousSyncKey);
     {
         const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(info.path));
         AnnounceTables(bank, *tables);

@@ -141,7 +141,7 @@ CmDatabase::CmReadCursorHandle CmDatabase::Public_OpenArchiveTableReadCursor(CmT
                                                                              const SmRecordedSpan& recorded) {
     return table.OpenTableReadCursor(
         std::make_unique<CmArchiveTableReadCursor>(mContext.configuration.certificate, mContext.archiveMap,
-                                                   mContext.tables, table, table.CreateTableReadCursor(), recorded));
+                                                   mMissingTables, table, table.CreateTableReadCursor(), recorded));
 }
 
 }  // namespace NmDatabase

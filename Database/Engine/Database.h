@@ -22,6 +22,7 @@
 #include "Database/Engine/Archiving/TableArchiver.h"
 #include "Database/Engine/BankOperations.h"
 #include "Database/Engine/DumpOperations.h"
+#include "Database/Engine/MissingTables.h"
 #include "Database/Engine/Queries.h"
 #include "Database/Engine/RecordWriter.h"
 #include "Database/Engine/StickerOperations.h"
@@ -147,10 +148,12 @@ public:
 
     // --- Tables by name ---
 
-    // Pair each of these three with Public_CloseTable. The first opens the table if it exists in that bank.
+    // Pair each of these four with Public_CloseTable. The first opens the table if it exists in that bank.
     CmTablePtr Public_CreateTable(const SmCreateTable& request);
     CmTablePtr Public_CreateTableExclusively(const SmCreateTable& request);
     CmTablePtr Public_OpenTable(const std::string& name) { return mContext.tables.OpenTable(name); }
+    // A missing table is an empty one for whoever plays it.
+    CmTablePtr Public_OpenTableToPlay(const std::string& name) { return mMissingTables.OpenTableToPlay(name); }
     void Public_CloseTable(const CmTablePtr& table) { mContext.tables.CloseTable(table); }
     // The options are SmSelectTables bits. It refuses to delete a live table whose archives would stay.
     void Public_DeleteTable(const std::string& name, std::uint16_t options) { mLifeCycle.DeleteTables(name, options); }
@@ -322,6 +325,7 @@ private:
     CmTableArchiver mTableArchiver{mContext, mLifeCycle, mChanges, mBanks};
     CmArchiveRuns mRuns{mContext, mSplitter, mChanges, mBanks};
     CmQueries mQueries{mContext};
+    CmMissingTables mMissingTables{mContext};
     std::atomic<bool> mOpen{false};
 };
 

@@ -656,7 +656,7 @@ TEST_P(Engine, NothingDeletesALiveTableWithRecordsThatAStickerLocks) {
 }
 
 TEST_P(Engine, StickersAreInForceAgainAfterAStart) {
-    const std::string odd = "100% \"<\xFF>\"\n";  // Clients choose the ids.
+    const std::string odd = "100%25 \"<\xFF>\"\n";  // Clients choose the ids.
     const auto readUnlocked = [&] {
         db->Public_DeleteTable("Gate", SmSelectTables::ArchivesInSameBank);
         return db.Read("Gate");
@@ -716,6 +716,93 @@ TEST_P(Engine, StickersOfABankFromAnotherServerAreAdded) {
         EXPECT_THROW(db->Public_DeleteTable(name, Everything), CmDatabaseError) << name;
 }
 
+// Each server uses one of the two disks while they are apart, and changes stickers there.
+TEST_P(Engine, StickersOfTwoServersAreMergedOneByOne) {
+    enum class SmReturn { Last, First, Late };
+    for (const SmReturn diskReturns : {SmReturn::Last, SmReturn::First, SmReturn::Late})
+        for (const bool areKilled : {false, true}) {
+            SCOPED_TRACE(std::to_string(static_cast<int>(diskReturns)) + (areKilled ? " killed" : ""));
+            CmTestDatabase one(GetParam()), two(GetParam());
+            const auto run = [&](CmTestDatabase& server, std::initializer_list<const char*> banks, const auto& work) {
+                const auto session = [&] {
+                    server.Start(banks);
+                    server->Public_SetStickers({});
+                    work();
+                };
+                if (!areKilled) {
+                    session();
+                    return server.Stop();
+                }
+                ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+                    session();
+                    ::raise(SIGKILL);
+                }));
+            };
+            const auto lock = [](CmTestDatabase& server, const char* id, int number) {
+                server->Public_CreateSticker("Gate", {id, TimeOfRecord(number), TimeOfRecord(number)});
+            };
+            run(one, {"a", "b"}, [&] {
+                for (const int begin : {0, 10, 20, 30, 40, 50, 60}) {
+                    one.Record("Gate", "a", begin, begin + 1);
+                    one.Split("Gate");
+                }
+                lock(one, "kept", 0);
+                lock(one, "moved", 10);
+            });
+            fs::rename(one.GetPath("b"), two.GetPath("b"));
+            run(two, {"b"}, [&] {
+                two->Public_DeleteSticker("Gate", "kept");
+                two->Public_UpdateSticker("Gate", {"moved", TimeOfRecord(20), TimeOfRecord(20)});
+                lock(two, "theirs", 30);
+            });
+            run(one, {"a"}, [&] {
+                lock(one, "ours", 40);
+                lock(one, "released", 50);
+                one->Public_DeleteSticker("Gate", "released");
+            });
+            fs::rename(two.GetPath("b"), one.GetPath("b"));
+            if (diskReturns == SmReturn::Last) one.Start({"a", "b"});
+            if (diskReturns == SmReturn::First) one.Start({"b", "a"});
+            if (diskReturns == SmReturn::Late) one.Start({"a"});
+            one->Public_SetStickers({});
+            if (diskReturns == SmReturn::Late) one->Public_AddBank(one.Describe("b"));
+            for (int start = 0; start < 2; ++start) {
+                one->Public_DeleteTable("Gate", SmSelectTables::ArchivesInSameBank);
+                EXPECT_THAT(one.Read("Gate"), ElementsAre(0, 20, 30, 40));
+                one.Start({"b"});
+                one.Start({"a"});
+                one->Public_SetStickers({});
+            }
+        }
+}
+
+TEST_P(Engine, AwaitsTheClientIfAnotherProgramHasUsedTheBank) {
+    for (const bool isUsed : {false, true}) {
+        db.Start({"a"});
+        db->Public_SetStickers({});
+        db->Public_CreateSticker("Gate", {isUsed ? "two" : "one", TimeOfRecord(0), TimeOfRecord(0)});
+        db.Stop();
+        // A program that knows no list of stickers leaves only its key.
+        if (isUsed) WriteText(db.GetPath("a") + "/" + SyncKeyFileName, "another key");
+        db.Start({"a"});
+        EXPECT_EQ(db.archiveMap.UseRestoredStickers(), !isUsed);
+    }
+}
+
+TEST_P(Engine, StickersOfAReadOnlyBankAreInForceOrRefused) {
+    db.Record("Gate", "a", 0, 2);
+    db.Record("Door", "b", 0, 2);
+    const SmSticker sticker{"case", TimeOfRecord(0), TimeOfRecord(0)};
+    StartFromDocument({"b", "a"}, /*lastIsReadOnly=*/true);
+    db->Public_CreateSticker("Gate", sticker);
+    EXPECT_TRUE(Archives().empty()) << "nothing deletes from the bank, so its table need not be split";
+    StartFromDocument({"a"}, /*lastIsReadOnly=*/true);
+    EXPECT_THROW(db->Public_CreateSticker("Gate", {"lost", {}, {}}), CmDatabaseError);
+    EXPECT_THROW(db->Public_GetStickerSize("Gate", "lost"), CmDatabaseError);
+    db->Public_SetStickers({{"Gate", sticker}});
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::StoringStickersFailed));
+}
+
 TEST_P(Engine, AChangedBitInTheStickersUnlocksNothing) {
     db.Start({"a"});
     db->Public_SetStickers({});
@@ -748,6 +835,13 @@ TEST_P(Engine, DamagedStickersKeepEverythingUntilAClientHasSentThem) {
     db.Start({"a"});
     EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::ReadingStickersFailed)));
     db->Public_SetStickers({});
+
+    // This bank has never had a sticker, so its lost list stops nothing for good.
+    for (const char* const name : {StickerFileName, StickerCopyFileName}) WriteText(db.GetPath("b") + "/" + name, "");
+    db.Start({"b"});
+    db.Start({"b"});
+    db->Public_SetStickers({});
+    EXPECT_TRUE(db.archiveMap.AreStickersInitialized());
 }
 
 TEST_P(Engine, AStickerGoesOnLockingWhatIsHandedToAnotherTable) {

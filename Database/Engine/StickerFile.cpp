@@ -1,6 +1,9 @@
 #include "Database/Engine/StickerFile.h"
 
+#include <algorithm>
 #include <charconv>
+#include <iterator>
+#include <sstream>
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Formats/CacheFileChecksum.h"
@@ -65,11 +68,25 @@ std::uint64_t GetNumber(const CmDomElement& element, const char* attribute) {
     return number;
 }
 
-SmSticker ReadSticker(const CmDomElement& element) {
-    SmSticker sticker{Decode(element.Attribute("id")), CmTimeStamp::FromTicks(GetNumber(element, "begin")),
-                      CmTimeStamp::FromTicks(GetNumber(element, "end"))};
-    TableStickerHandler::ValidateSticker(sticker);
-    return sticker;
+// Earlier versions stored no times of changes.
+SmStoredSticker ReadName(const CmDomElement& element) {
+    const bool hasTime = element.FindAttribute("changed").has_value();
+    return {Decode(element.Attribute("table")),
+            {Decode(element.Attribute("id")), {}, {}},
+            hasTime ? CmTimeStamp::FromTicks(GetNumber(element, "changed")) : CmTimeStamp()};
+}
+
+SmStoredSticker ReadSticker(const CmDomElement& element) {
+    SmStoredSticker stored = ReadName(element);
+    stored.sticker.begin = CmTimeStamp::FromTicks(GetNumber(element, "begin"));
+    stored.sticker.end = CmTimeStamp::FromTicks(GetNumber(element, "end"));
+    TableStickerHandler::ValidateSticker(stored.sticker);
+    return stored;
+}
+
+std::vector<std::string> SplitWords(const std::string& text) {
+    std::istringstream words(text);
+    return {std::istream_iterator<std::string>(words), {}};
 }
 
 }  // namespace
@@ -81,34 +98,54 @@ std::optional<SmStickerSet> ReadStickerFile(const CmDirectory& bank, const char*
     const CmDomDocument document = CmDomDocument::FromFile(file);
     SmStickerSet set;
     ReadInContext("stickers", [&] {
-        set.version = {document.Root().Attribute("server"), GetNumber(document.Root(), "version")};
-        const auto readSticker = [&](const CmDomElement& child) {
-            set.stickers.emplace_back(Decode(child.Attribute("table")), ReadSticker(child));
+        set.runs = SplitWords(document.Root().FindAttribute("after").value_or(std::string()));
+        set.runs.push_back(document.Root().Attribute("server"));
+        set.syncKey = document.Root().FindAttribute("synckey");
+        const auto readSticker = [&](const CmDomElement& child) { set.stickers.push_back(ReadSticker(child)); };
+        const auto readDeleted = [&](const CmDomElement& child) {
+            set.stickers.push_back(ReadName(child));
+            set.stickers.back().deleted = true;
         };
         const auto readInherited = [&](const CmDomElement& child) {
             set.inherited.insert(
                 {Decode(child.Attribute("table")), Decode(child.Attribute("from")), Decode(child.Attribute("id"))});
         };
-        ReadChildren(document.Root(), IgnoreOthers, On("sticker", readSticker), On("inherited", readInherited));
+        ReadChildren(document.Root(), IgnoreOthers, On("sticker", readSticker), On("deleted", readDeleted),
+                     On("inherited", readInherited));
     });
     return set;
 }
+
+bool HadNoStickers(const CmDirectory& bank) { return CmDatabaseStorage::FileExists(bank, NoStickersFileName); }
 
 void WriteStickerFile(const CmDirectory& bank, const SmStickerSet& set) {
     const auto attribute = [](const char* name, const std::string& value) {
         return std::string(" ") + name + "=\"" + Encode(value) + '"';
     };
-    std::string text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<stickers" + attribute("server", set.version.id) +
-                       attribute("version", std::to_string(set.version.number)) + ">\n";
-    for (const auto& [table, sticker] : set.stickers)
-        text += "  <sticker" + attribute("table", table) + attribute("id", sticker.id) +
-                attribute("begin", std::to_string(sticker.begin.GetTicks())) +
-                attribute("end", std::to_string(sticker.end.GetTicks())) + "/>\n";
+    std::string earlierRuns;
+    for (const std::string& run : set.runs)
+        if (&run != &set.runs.back()) earlierRuns += (earlierRuns.empty() ? "" : " ") + run;
+    std::string text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<stickers" + attribute("server", set.runs.back()) +
+                       attribute("version", "1") + attribute("after", earlierRuns) +
+                       attribute("synckey", set.syncKey.value_or(std::string())) + ">\n";
+    for (const SmStoredSticker& each : set.stickers) {
+        text += (each.deleted ? "  <deleted" : "  <sticker") + attribute("table", each.liveName) +
+                attribute("id", each.sticker.id);
+        if (!each.deleted)
+            text += attribute("begin", std::to_string(each.sticker.begin.GetTicks())) +
+                    attribute("end", std::to_string(each.sticker.end.GetTicks()));
+        text += attribute("changed", std::to_string(each.changed.GetTicks())) + "/>\n";
+    }
     for (const SmInheritedSticker& each : set.inherited)
         text += "  <inherited" + attribute("table", each.liveName) + attribute("from", each.owner) +
                 attribute("id", each.id) + "/>\n";
     text += "</stickers>";
 
+    const bool hasStickers = std::ranges::any_of(set.stickers, [](const auto& each) { return !each.deleted; });
+    if (hasStickers && HadNoStickers(bank)) {
+        CmDatabaseStorage::DeleteFileIfExists(bank, NoStickersFileName);
+        bank.Sync();
+    }
     for (const char* const name : {StickerCopyFileName, StickerFileName}) {
         const CmFile temporary(bank.GetPath(), TemporaryStickerFileName);
         RemoveSpecialFile(temporary);
@@ -116,6 +153,7 @@ void WriteStickerFile(const CmDirectory& bank, const SmStickerSet& set) {
         AppendChecksum(temporary);
         CmDatabaseStorage::ReplaceWithSyncedFile(bank, TemporaryStickerFileName, name);
     }
+    if (!hasStickers && !HadNoStickers(bank)) CmFile(bank.GetPath(), NoStickersFileName).Touch();
 }
 
 }  // namespace NmDatabase

@@ -1,8 +1,11 @@
 #include "Database/Engine/StickerOperations.h"
 
+#include <algorithm>
 #include <chrono>
 #include <map>
+#include <set>
 #include <string>
+#include <utility>
 
 using NmError::CmError;
 
@@ -29,7 +32,13 @@ void CmStickerOperations::SetStickers(const CmStickerList& stickers) {
         const SmStickerSet before = mContext.archiveMap.GetStickerSet();
         mContext.archiveMap.SetStickers(stickers);
         mContext.stickerStore.SaveStickers();
-        if (!stickers.empty()) ReportDropped(before.stickers);
+        if (stickers.empty()) return;
+        // The client sends its stickers again after each start, so they are accepted even if no bank can store them.
+        if (!mContext.stickerStore.CanStore())
+            mContext.events.PostEvent({SmEventId::StoringStickersFailed, SmSeverity::Warning,
+                                       "No bank can store the stickers, because all are read-only! They are in force "
+                                       "until the server stops."});
+        ReportDropped(before);
         CmNameSet names;
         for (const auto& each : stickers) names.insert(each.first);
         SplitTables(names);
@@ -39,57 +48,71 @@ void CmStickerOperations::SetStickers(const CmStickerList& stickers) {
     }
 }
 
+// Only archives can be locked alone. But the stickers are in force already, and protect the live tables too, so a
+// failure is no failure of the request.
 void CmStickerOperations::SplitTables(const CmNameSet& names) {
+    const auto split = [this](const std::string& name) {
+        try {
+            mSplitter.SplitTableIfStickered(name);
+        } catch (const CmError& cause) {
+            PostTableErrorEvent(mContext.events, name, SmEventId::ArchivingTableFailed,
+                                "A sticker is in force, but its table could not be split", cause);
+        }
+    };
     std::map<NmFile::CmDirectory, CmNameSet> banks;
     for (const std::string& name : names)
-        if (const CmTablePtr table = mContext.tables.FindTable(name)) banks[table->GetParentPath()].insert(name);
+        if (const CmTablePtr table = mContext.tables.FindTable(name); table && table->GetStorageBank()->IsWritable())
+            banks[table->GetParentPath()].insert(name);
     // Another client's stickers may keep a bank busy the first time.
     for (int round = 0; round < 2 && !banks.empty(); ++round) {
-        std::erase_if(banks, [this](const auto& each) {
-            return mSplits.Start(each.first, [this, tables = each.second] {
-                for (const std::string& name : tables) mSplitter.SplitTableIfStickered(name);
-            }) == SmWorkStart::Begun;
+        std::erase_if(banks, [&](const auto& each) {
+            return mSplits.Start(each.first, [split, tables = each.second] { std::ranges::for_each(tables, split); }) ==
+                   SmWorkStart::Begun;
         });
         mSplits.Wait(Patience);
     }
 }
 
 // A client that sends only some of the stickers unlocks the others, so this leaves a trace.
-void CmStickerOperations::ReportDropped(const CmStickerList& previous) {
-    std::map<std::string, CmNameSet, CmNameSet::key_compare> current;
-    for (const auto& each : mContext.archiveMap.GetStickerSet().stickers) current[each.first].insert(each.second.id);
+void CmStickerOperations::ReportDropped(const SmStickerSet& before) {
+    std::set<std::pair<std::string, std::string>> living;
+    for (const SmStoredSticker& each : before.stickers)
+        if (!each.deleted) living.emplace(each.liveName, each.sticker.id);
     std::string dropped;
-    for (const auto& each : previous) {
-        const auto ids = current.find(each.first);
-        if (ids == current.end() || !ids->second.contains(each.second.id))
-            dropped += "\n'" + each.second.id + "' of table '" + each.first + "'";
-    }
+    for (const SmStoredSticker& each : mContext.archiveMap.GetStickerSet().stickers)
+        if (each.deleted && living.contains({each.liveName, each.sticker.id}))
+            dropped += "\n'" + each.sticker.id + "' of table '" + each.liveName + "'";
     if (!dropped.empty())
         mContext.events.PostEvent({SmEventId::StickersReplaced, SmSeverity::Warning,
                                    "A client has sent all stickers. These are no longer among them:" + dropped});
 }
 
+// Changes the stickers of one table, unless the change would be lost with the end of the server.
+template <class Change>
+void CmStickerOperations::ChangeStickers(const Change& change) {
+    if (!mContext.stickerStore.CanStore())
+        NM_THROW(CmDatabaseError, "No bank can store the change, because all are read-only.");
+    change(mContext.archiveMap);
+    mContext.stickerStore.SaveStickers();
+}
+
 void CmStickerOperations::CreateSticker(const std::string& liveName, const SmSticker& sticker) {
     Report(liveName, SmEventId::CreateStickerFailed, "Create sticker failed", "Error creating sticker", [&] {
-        mContext.archiveMap.CreateSticker(liveName, sticker);
-        mContext.stickerStore.SaveStickers();
+        ChangeStickers([&](CmArchiveMap& map) { map.CreateSticker(liveName, sticker); });
         SplitTables({liveName});
     });
 }
 
 void CmStickerOperations::UpdateSticker(const std::string& liveName, const SmSticker& sticker) {
     Report(liveName, SmEventId::UpdateStickerFailed, "Update sticker failed", "Error updating sticker", [&] {
-        mContext.archiveMap.UpdateSticker(liveName, sticker);
-        mContext.stickerStore.SaveStickers();
+        ChangeStickers([&](CmArchiveMap& map) { map.UpdateSticker(liveName, sticker); });
         SplitTables({liveName});
     });
 }
 
 void CmStickerOperations::DeleteSticker(const std::string& liveName, const std::string& id) {
-    Report(liveName, SmEventId::DeleteStickerFailed, "Deleting sticker failed", "Error deleting sticker", [&] {
-        mContext.archiveMap.DeleteSticker(liveName, id);
-        mContext.stickerStore.SaveStickers();
-    });
+    Report(liveName, SmEventId::DeleteStickerFailed, "Deleting sticker failed", "Error deleting sticker",
+           [&] { ChangeStickers([&](CmArchiveMap& map) { map.DeleteSticker(liveName, id); }); });
 }
 
 std::int64_t CmStickerOperations::GetStickerSize(const std::string& liveName, const std::string& id) {

@@ -27,7 +27,9 @@ public:
 
 private:
     void SplitTables(const CmNameSet& names);
-    void ReportDropped(const CmStickerList& previous);
+    void ReportDropped(const SmStickerSet& before);
+    template <class Change>
+    void ChangeStickers(const Change& change);
     template <class Work>
     auto Report(const std::string& liveName, SmEventId id, const char* eventText, const char* message,
                 const Work& work);

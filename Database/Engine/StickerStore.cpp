@@ -1,5 +1,6 @@
 #include "Database/Engine/StickerStore.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
@@ -28,25 +29,32 @@ bool CmStickerStore::RestoreCopy(const ImStorageBank& bank) {
     }
 }
 
-void CmStickerStore::LoadStickers(const ImStorageBank& bank) {
+void CmStickerStore::LoadStickers(const ImStorageBank& bank, const std::string& previousSyncKey) {
     try {
         const std::optional<SmStickerSet> stored = ReadStickerFile(bank.GetDirectory(), StickerFileName);
-        if (!stored && !CmDatabaseStorage::FileExists(bank.GetDirectory(), StickerCopyFileName)) return;
-        if (!stored) NM_THROW(CmError, "The file '" + std::string(StickerFileName) + "' is missing.");
+        if (!stored && CmDatabaseStorage::FileExists(bank.GetDirectory(), StickerCopyFileName))
+            NM_THROW(CmError, "The file '" + std::string(StickerFileName) + "' is missing.");
+        // A program that stores no stickers may have been told of some.
+        const std::string knownSyncKey = stored ? stored->syncKey.value_or(previousSyncKey) : std::string();
+        if (!previousSyncKey.empty() && knownSyncKey != previousSyncKey) mArchiveMap.AwaitStickers();
+        if (!stored) return;
         mArchiveMap.RestoreStickers(*stored);
-        Note(bank, {stored->version}, SmEventId::ReadingStickersFailed, {});
+        Note(bank, {}, SmEventId::ReadingStickersFailed, {});
     } catch (const CmError& error) {
         const bool restored = RestoreCopy(bank);
         if (!restored) mArchiveMap.RequireStickers();
-        // The next copy must not replace what a person may still be able to read.
         if (bank.IsWritable()) {
             try {
+                // The next copy must not replace what a person may still be able to read.
                 CmDatabaseStorage::ReplaceFile(bank.GetDirectory(), StickerFileName, CorruptStickerFileName);
+                // If there was no sticker, the next start need not insist on a list with stickers.
+                if (!restored && HadNoStickers(bank.GetDirectory()))
+                    CmDatabaseStorage::DeleteFileIfExists(bank.GetDirectory(), StickerCopyFileName);
             } catch (const CmError&) {
                 // The event below says that the file is damaged.
             }
         }
-        Note(bank, {{}, true}, SmEventId::ReadingStickersFailed,
+        Note(bank, {.failed = true}, SmEventId::ReadingStickersFailed,
              "The stickers that the bank '" + bank.GetPath() + "' has stored cannot be read! " +
                  (restored ? "Their copy is in force." : "Nothing is deleted until a client has sent its stickers.") +
                  "\n\n" + error.GetDescription());
@@ -54,17 +62,25 @@ void CmStickerStore::LoadStickers(const ImStorageBank& bank) {
 }
 
 std::vector<const ImStorageBank*> CmStickerStore::FindOutdatedBanks() const {
-    const SmStickerVersion version = mArchiveMap.GetStickerVersion();
+    const std::uint64_t revision = mArchiveMap.GetStickerRevision();
     std::vector<const ImStorageBank*> banks;
-    if (version.number == 0) return banks;
+    if (revision == 0) return banks;
     for (const std::string& path : mBanks.ListBankPaths()) {
         const ImStorageBank* const bank = mBanks.FindBankByDirectory(path);
         if (bank == nullptr || !bank->IsWritable()) continue;
         const CmScopedPlainLock lock(mLock);
         const auto copy = mCopies.find(bank);
-        if (copy == mCopies.end() || copy->second.version != version) banks.push_back(bank);
+        if (copy == mCopies.end() || copy->second.revision != revision) banks.push_back(bank);
     }
     return banks;
+}
+
+bool CmStickerStore::CanStore() const {
+    const std::vector<std::string> paths = mBanks.ListBankPaths();
+    return paths.empty() || std::ranges::any_of(paths, [&](const std::string& path) {
+               const ImStorageBank* const bank = mBanks.FindBankByDirectory(path);
+               return bank != nullptr && bank->IsWritable();
+           });
 }
 
 void CmStickerStore::SaveStickers() {
@@ -81,13 +97,15 @@ void CmStickerStore::SaveStickers() {
 void CmStickerStore::Save(const ImStorageBank& bank) {
     const NmThread::CmScopedCriticalSectionLock bankWriteLock(mBankWriteLocks.Get(bank.GetDirectory()));
     if (mBanks.FindBankByDirectory(bank.GetDirectory()) != &bank) return;
-    const SmStickerSet stickers = mArchiveMap.GetStickerSet();
+    const std::uint64_t revision = mArchiveMap.GetStickerRevision();  // The set may already be newer.
+    SmStickerSet stickers = mArchiveMap.GetStickerSet();
+    stickers.syncKey = bank.ReadStorageSyncKey();
     try {
         if (!bank.IsInPlace()) return;  // Otherwise this could write into the mount point of a missing disk.
         WriteStickerFile(bank.GetDirectory(), stickers);
-        Note(bank, {stickers.version}, SmEventId::StoringStickersFailed, {});
+        Note(bank, {revision}, SmEventId::StoringStickersFailed, {});
     } catch (const CmError& error) {
-        Note(bank, {{}, true}, SmEventId::StoringStickersFailed,
+        Note(bank, {.failed = true}, SmEventId::StoringStickersFailed,
              "The stickers cannot be stored in the bank '" + bank.GetPath() +
                  "'! They are in force until the server stops. It goes on trying to store them.\n\n" +
                  error.GetDescription());

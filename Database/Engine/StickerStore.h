@@ -4,7 +4,9 @@
 // reported by an event, once until it works again, and SaveStickers tries again at the next call.
 #pragma once
 
+#include <cstdint>
 #include <map>
+#include <string>
 #include <vector>
 
 #include "Database/ArchiveMap/ArchiveMap.h"
@@ -23,8 +25,12 @@ public:
                    CmBankWriteLocks& bankWriteLocks)
         : mArchiveMap(archiveMap), mBanks(banks), mEvents(events), mBankWriteLocks(bankWriteLocks) {}
 
-    // Puts the bank's stickers in force. Call it before the bank's archives are listed.
-    void LoadStickers(const ImStorageBank& bank);
+    // Puts the bank's stickers in force. Call it before the bank's archives are listed. The sync key is the one that
+    // the bank had before it was opened.
+    void LoadStickers(const ImStorageBank& bank, const std::string& previousSyncKey);
+    // Returns false if all banks are open for reading only, so that the stickers would be lost at the end of the
+    // server.
+    bool CanStore() const;
     // Brings the copies in the banks up to date. A disk that does not answer is given some seconds. Its copy is then
     // written as soon as it answers.
     void SaveStickers();
@@ -35,7 +41,7 @@ public:
 
 private:
     struct SmCopy {
-        SmStickerVersion version;
+        std::uint64_t revision = 0;  // See CmArchiveMap::GetStickerRevision. It is 0 if the copy has to be written.
         bool failed = false;
     };
 

@@ -215,7 +215,8 @@ void CmTableSplitter::SplitTableIfStickered(const std::string& name) {
     TableReservationsScope scope(mContext.reservations);
     mContext.WaitAndReserve(scope, name);
     const CmTablePtr table = mContext.tables.FindTable(name);
-    if (table && table->IsLiveTable() && mContext.archiveMap.HasStickerInTimeSlice(name, table->GetTimeSlice()))
+    if (table && table->IsLiveTable() && !table->IsPlayedOnly() &&
+        mContext.archiveMap.HasStickerInTimeSlice(name, table->GetTimeSlice()))
         SplitLiveTable(name);
 }
 

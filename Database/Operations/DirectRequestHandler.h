@@ -34,7 +34,12 @@ using CmCursorId = std::int32_t;
 using CmDumpId = std::int32_t;
 
 // A session refuses any other number in these three.
-enum class SmCreateMode : std::uint32_t { Open = 0, OpenOrCreate = 1, Create = 2 };
+enum class SmCreateMode : std::uint32_t {
+    Open = 0,
+    OpenOrCreate = 1,
+    Create = 2,
+    Play = UINT32_MAX,  // Only in the server's process: a missing table is an empty one.
+};
 enum class SmDumpAccess : std::uint32_t { Read = 0, Write = 1 };
 enum class SmCursorKind : std::uint32_t {
     TableRead = 2,
@@ -122,7 +127,7 @@ public:
 
     // --- Open tables ---
 
-    // SmCreateMode::Open uses only the name.
+    // SmCreateMode::Open and Play use only the name.
     virtual CmTableId OpenTable(SmCreateMode mode, const SmCreateTable& table) = 0;
     // Also closes the cursors that were opened on this identifier, and fails as CloseCursor does.
     virtual void CloseTable(CmTableId table) = 0;

@@ -14,8 +14,10 @@
 
 #include "Database/Documents/ServerSections.h"
 #include "Database/Encryption/Hashing.h"
+#include "Database/Events/EventHandler.h"
 #include "Database/Server/Server.h"
 #include "Database/Server/SocketClientForTests.h"
+#include "Database/SocketServer/RefusalSeries.h"
 #include "Database/SocketServer/SocketServer.h"
 #include "Primitives/Process/Process.h"
 #include "Primitives/Socket/ServerPeersForTests.h"
@@ -70,11 +72,13 @@ struct CmImpatientPort : ImSessionFactory, ImEventSink {
     }
     std::unique_ptr<ImDirectRequestHandler> CreateSession() override { return session->Clone(); }
     bool IsStopping() const override { return false; }
-    void PostEvent(const CmDatabaseEvent&) override {}
+    void PostEvent(const CmDatabaseEvent& event) override { events.PostEvent(event); }
     void LogInfo(const std::string&) override {}
     void LogError(const std::string&) override {}
     void LogFatal(const std::string&) override {}
 
+    VoidLogger logger;
+    CmEventQueue events{logger, 0};
     const CmDirectConnection session;
     CmSocketServer socket;
 };
@@ -393,17 +397,20 @@ TEST_F(CmSocketTest, ParsesTheTextsOfEventRequests) {
 
 TEST_F(CmSocketTest, RefusesEveryOtherRequestBeforeItsBodyUnlessAuthenticated) {
     Start();
-    const CmDirectConnection events = Listen({1010});
+    CmImpatientPort port(server, {.refusals = CmTimeSpan()});  // A series of one refusal each.
+    CmEventHandler events(port.events);
+    events.StartListening(1000, {1010});
     const std::string page = ReadText(PROTOCOL_PAGE);
     const std::string requests = page.substr(0, page.find("\n## Request bodies"));
     int refused = 0;
     for (int id = 1; id <= 119; ++id) {
         if (id == 103 || id == 117) continue;
         SCOPED_TRACE(id);
-        Client client(Port(), NoLogin);
+        Client client(port.socket.GetPort(), NoLogin);
         client.Send(Header(id));
         EXPECT_TRUE(client.IsClosedUnanswered());
-        const CmDatabaseEvent event = events->GetEvent(0);
+        CmDatabaseEvent event;
+        events.WaitForEvent(event, 0);
         const bool documented = requests.find("\n| " + std::to_string(id) + " | ") != std::string::npos;
         ASSERT_EQ(event.GetId() == SmEventId::UnauthorizedRequest, documented);
         if (!documented) continue;
@@ -412,6 +419,33 @@ TEST_F(CmSocketTest, RefusesEveryOtherRequestBeforeItsBodyUnlessAuthenticated) {
         ++refused;
     }
     EXPECT_EQ(refused, 77);
+    events.StopListening();
+}
+
+TEST(RefusalSeries, ReportsTheFirstRefusalAndCountsTheOthers) {
+    CmManualClock clock;
+    CmRefusalSeries refusals(CmTimeSpan::FromMinutes(1));
+    const auto add = [&](const std::string& reason, const std::string& address) {
+        return refusals.Add(SmEventId::AuthenticationFailed, reason, address);
+    };
+    for (const char* address : {"a", "b"}) EXPECT_TRUE(add("wrong", address));
+    EXPECT_TRUE(add("no tokens", "a"));
+    for (int i = 0; i < 100; ++i) {
+        EXPECT_FALSE(add("wrong", "a"));
+        EXPECT_TRUE(refusals.TakeEnded().empty());
+        clock.Advance(CmTimeSpan::FromSeconds(30));
+        if (i != 50) continue;
+        EXPECT_TRUE(add("wrong", "b")) << "it was quiet for long enough";
+    }
+    clock.Advance(CmTimeSpan::FromMinutes(2));
+    const auto ended = refusals.TakeEnded();
+    ASSERT_EQ(ended.size(), 1u);
+    EXPECT_EQ(ended.front().address, "a");
+    EXPECT_EQ(ended.front().count, 100u);
+
+    int reported = 0;
+    for (int i = 0; i < 10000; ++i) reported += add("wrong", std::to_string(i));
+    EXPECT_LT(reported, 200) << "addresses cost nothing";
 }
 
 TEST_F(CmSocketTest, WithoutTokensOnlyTheAnonymousMethodSucceeds) {
@@ -436,6 +470,10 @@ TEST_F(CmSocketTest, WithoutTokensOnlyTheAnonymousMethodSucceeds) {
             EXPECT_EQ(failure.code, 85);
             EXPECT_EQ(failure.description, refusal.second);
             EXPECT_EQ(events->GetEvent(0).GetId(), SmEventId::AuthenticationFailed);
+            EXPECT_EQ(FailureCode(client.Call(Id::Authenticate,
+                                              SmInfoRequest{static_cast<std::uint64_t>(refusal.first), "token"})),
+                      85);
+            EXPECT_EQ(events->GetEvent(0).GetId(), SmEventId::NoEventPending) << "a series is reported once";
             EXPECT_EQ(client.Ask<SmIntegerResponse>(Id::GetAuthenticationMethods, SmInfoRequest{}).first, each.enabled);
             EXPECT_EQ(client.Ask<SmVersionResponse>(Id::Version, SmVersionRequest{}).second, 126u);
             client.Send(Encode(Id::ListBanks, SmInfoRequest{}));

@@ -123,6 +123,7 @@ CmTable& FindTable(SmCall& call) {
 CmTableId CmServerClient::OpenTable(SmCreateMode mode, const SmCreateTable& table) {
     const auto open = [&] {
         if (mode == SmCreateMode::Open) return mDatabase.Public_OpenTable(table.name);
+        if (mode == SmCreateMode::Play) return mDatabase.Public_OpenTableToPlay(table.name);
         if (mode == SmCreateMode::OpenOrCreate) return mDatabase.Public_CreateTable(table);
         if (mode == SmCreateMode::Create) return mDatabase.Public_CreateTableExclusively(table);
         NM_THROW(CmIntegrityError, "Request error: create mode invalid!", CmIntegrityErrorCode::Unexpected);

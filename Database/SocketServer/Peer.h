@@ -3,7 +3,10 @@
 // It is called on the thread that serves the client, and does not throw NmError::CmError.
 #pragma once
 
+#include <string>
+
 #include "Database/Events/DatabaseTrace.h"
+#include "Database/Events/EventId.h"
 
 namespace NmDatabase {
 
@@ -15,6 +18,8 @@ public:
     virtual bool HasLeft() = 0;
     // Called before a failed login is answered, so that nobody can guess tokens quickly.
     virtual void DelayFailedLogin() {}
+    // Returns whether an event has to report that the peer was refused. Later refusals of a series are only counted.
+    virtual bool BeginsRefusals(SmEventId /*event*/, const std::string& /*reason*/) { return true; }
 };
 
 // Returns the description if a trace session would record it, and null otherwise.

@@ -4,6 +4,7 @@
 // Thread-safe, except that only the socket server's thread may call EndOne.
 #pragma once
 
+#include <cstddef>
 #include <list>
 #include <string>
 
@@ -27,8 +28,12 @@ public:
         const NmThread::CmScopedCriticalSectionLock lock(mLock);
         mClients.remove_if([&](const SmClient& each) { return each.connection == &connection; });
     }
+    std::size_t GetCount() {
+        const NmThread::CmScopedCriticalSectionLock lock(mLock);
+        return mClients.size();
+    }
     // Ends the connection that has waited longest, among those from the address that has the most. Its descriptor is
-    // free afterwards. Returns false if there is none.
+    // free afterwards, and its thread soon. Returns false if there is none.
     bool EndOne() {
         const NmThread::CmScopedCriticalSectionLock lock(mLock);
         const auto found = NmSocket::FindFirstOfLargestCrowd(mClients);
@@ -36,6 +41,11 @@ public:
         found->connection->Abort();
         mClients.erase(found);
         return true;
+    }
+
+    // Ends connections until fewer than that many are left, which must be more than 0.
+    void EndSurplus(std::size_t most) {
+        while (GetCount() >= most) EndOne();
     }
 
 private:

@@ -33,7 +33,7 @@ CmResponse CmSecureRequestHandler::HandleRequest(SmRequestId id, CmPacketReader&
     }
     if (!mAuthenticated && id != SmRequestId::Version) {
         CmRequestHandler::CheckRequestId(id);
-        PostClientEvent(SmEventId::UnauthorizedRequest, "Unauthorized access attempt");
+        ReportRefusal(SmEventId::UnauthorizedRequest, "Unauthorized access attempt");
         NM_THROW(CmRequestError, "Request refused, access denied", CmRequestError::Receive);
     }
     return mInner.HandleRequest(id, reader, mPeer);
@@ -47,8 +47,11 @@ CmResponse CmSecureRequestHandler::Authenticate(std::uint16_t method, const std:
     }
     if ((mLogins.methods & method) != method) {
         TraceUnsupportedAuthenticationMethod(this, method, mLogins.methods, DescribeForTrace(mPeer));
-        PostClientEvent(SmEventId::AuthenticationFailed,
-                        "Client authentication failed : Unsupported authentication method : " + std::to_string(method));
+        // There is nothing to guess, so whoever goes on in spite of the first answer gets the next ones at once.
+        if (ReportRefusal(
+                SmEventId::AuthenticationFailed,
+                "Client authentication failed : Unsupported authentication method : " + std::to_string(method)))
+            mPeer.DelayFailedLogin();
         return SmFailureResponse{AuthenticationFailureCode, "Unsupported authentication method."};
     }
     mAuthenticated = method == SmAuthenticationMethod::Anonymous ||
@@ -58,10 +61,9 @@ CmResponse CmSecureRequestHandler::Authenticate(std::uint16_t method, const std:
         // Nobody can log in while the file of the tokens cannot be used, so the event says why.
         const std::string problem =
             method == SmAuthenticationMethod::Token ? mLogins.tokens.GetProblem() : std::string();
-        PostClientEvent(
-            SmEventId::AuthenticationFailed,
-            "Client authentication failed (request : " + std::to_string(static_cast<int>(SmRequestId::Authenticate)) +
-                ")" + (problem.empty() ? "" : " : " + problem));
+        ReportRefusal(SmEventId::AuthenticationFailed, "Client authentication failed (request : " +
+                                                           std::to_string(static_cast<int>(SmRequestId::Authenticate)) +
+                                                           ")" + (problem.empty() ? "" : " : " + problem));
         mPeer.DelayFailedLogin();
         return SmFailureResponse{AuthenticationFailureCode, "Authentication failed"};
     }
@@ -69,8 +71,10 @@ CmResponse CmSecureRequestHandler::Authenticate(std::uint16_t method, const std:
     return SmSuccessResponse{1};
 }
 
-void CmSecureRequestHandler::PostClientEvent(SmEventId id, const std::string& message) {
+bool CmSecureRequestHandler::ReportRefusal(SmEventId id, const std::string& message) {
+    if (!mPeer.BeginsRefusals(id, message)) return false;
     mEvents.PostEvent({id, SmSeverity::Info, message + DescribeClient(mPeer.Describe())});
+    return true;
 }
 
 }  // namespace NmDatabase

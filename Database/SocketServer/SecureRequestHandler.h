@@ -45,7 +45,8 @@ public:
 private:
     CmResponse HandleRequest(SmRequestId id, CmPacketReader& reader);
     CmResponse Authenticate(std::uint16_t method, const std::string& credentials);
-    void PostClientEvent(SmEventId id, const std::string& message);
+    // Returns false if the refusal belongs to a series that has been reported.
+    bool ReportRefusal(SmEventId id, const std::string& message);
 
     CmRequestHandler mInner;
     const SmLogins& mLogins;

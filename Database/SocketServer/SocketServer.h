@@ -42,6 +42,8 @@ struct SmClientTimeouts {
     CmTimeSpan login = CmTimeSpan::FromSeconds(10);
     // How long the answer to a failed login is held back.
     CmTimeSpan failedLogin = CmTimeSpan::FromSeconds(1);
+    // The refusals of an address are reported as one series until it has been quiet for this long.
+    CmTimeSpan refusals = CmTimeSpan::FromMinutes(1);
 };
 
 class CmSocketServer {

@@ -1,6 +1,7 @@
 #include "Database/SocketServer/SocketWorker.h"
 
 #include <algorithm>
+#include <chrono>
 #include <exception>
 
 #include "Database/SocketServer/NameLookup.h"
@@ -43,17 +44,44 @@ std::unique_ptr<NmSocket::CmThreadSocketConnection> CmSocketWorker::Clone() {
 }
 
 void CmSocketWorker::OnNotServed(const std::exception& error) {
-    if (mSessions.IsStopping()) return;
+    const std::string reason = "A client could not be connected";
+    if (mSessions.IsStopping() || !mShared->refusals.Add(SmEventId::ConnectionRefused, reason, "any address")) return;
     const auto* const own = dynamic_cast<const CmError*>(&error);
     mEvents.PostEvent({SmEventId::ConnectionRefused, SmSeverity::Error,
-                       std::string("A client could not be connected!\n\n") +
-                           (own != nullptr ? own->GetDescription() : error.what())});
+                       reason + "!\n\n" + (own != nullptr ? own->GetDescription() : error.what())});
 }
 
 void CmSocketWorker::Start(NmSocket::CmStreamSocketConnection& connection, NmSocket::SmFinishedConnections& owner) {
     MakeRoom(connection.GetDescriptor());
-    (mReasonToRefuse.empty() ? mShared->pendingLogins : mShared->refused).Add(*this, connection.GetRemoteAddress());
-    CmThreadSocketConnection::Start(connection, owner);
+    mShared->pendingLogins.EndSurplus(mShared->mostPendingLogins);
+    StartThread(connection, owner);
+}
+
+void CmSocketWorker::StartThread(NmSocket::CmStreamSocketConnection& connection,
+                                 NmSocket::SmFinishedConnections& owner) {
+    CmPendingLogins& clients = mReasonToRefuse.empty() ? mShared->pendingLogins : mShared->refused;
+    const auto deadline = NmThread::CmDeadline::After(NmTimeStamp::CmTimeSpan::FromSeconds(1));
+    for (bool hasMadeRoom = false;; hasMadeRoom = true) {
+        clients.Add(*this, connection.GetRemoteAddress());
+        try {
+            return CmThreadSocketConnection::Start(connection, owner);
+        } catch (const CmError&) {
+            clients.Remove(*this);
+            const std::size_t pending = mShared->pendingLogins.GetCount();
+            if (deadline.IsOver() || (pending == 0 && !hasMadeRoom)) throw;
+            // The recordings need threads too, so from now on they get a quarter of those that the pending logins hold.
+            if (!hasMadeRoom) mShared->mostPendingLogins = std::max<std::size_t>(pending / 4 * 3, 1);
+            mShared->pendingLogins.EndSurplus(mShared->mostPendingLogins);
+        }
+        NmThread::CmClock::Sleep(std::chrono::milliseconds(5));  // The threads of those clients need a moment to end.
+    }
+}
+
+void CmSocketWorker::OnRound() {
+    for (const CmRefusalSeries::SmSeries& each : mShared->refusals.TakeEnded())
+        mEvents.PostEvent(
+            {each.id, SmSeverity::Info,
+             each.reason + ", " + std::to_string(each.count) + " more times (CLIENT : " + each.address + ")"});
 }
 
 void CmSocketWorker::MakeRoom(int descriptor) {
@@ -122,6 +150,10 @@ void CmSocketWorker::AwaitLogin() {
 
 // A client that has closed its sending side may still read the answer, so only Stop shortens the delay.
 void CmSocketWorker::DelayFailedLogin() { mStopped.Wait(mShared->timeouts.failedLogin); }
+
+bool CmSocketWorker::BeginsRefusals(SmEventId event, const std::string& reason) {
+    return mShared->refusals.Add(event, reason, mClient.remoteAddress);
+}
 
 // Ends the connection as soon as the client has been told, or is silent.
 void CmSocketWorker::Refuse() {

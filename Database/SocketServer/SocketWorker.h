@@ -8,12 +8,14 @@
 // operation that has run is still answered, so that a listener gets its last event; the socket server cuts off a peer
 // that does not take the answer.
 //
-// Once three quarters of the process's descriptors are in use, a further client takes the place of one that has not
-// logged in yet. If there is none, it is told so and refused. The rest is for what the accepted ones will open. This
-// happens on the server's thread, so that strangers cannot arrive faster than others make room for them.
+// A further client takes the place of one that has not logged in yet if too many of those are waiting, if no thread can
+// be started, or if three quarters of the process's descriptors are in use. In the last case, the client is told so and
+// refused if there is nobody whose place it could take. The rest is for what the accepted ones will open. This happens
+// on the server's thread, so that strangers cannot arrive faster than others make room for them.
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <exception>
 #include <limits>
@@ -22,6 +24,7 @@
 #include <string>
 
 #include "Database/SocketServer/PendingLogins.h"
+#include "Database/SocketServer/RefusalSeries.h"
 #include "Database/SocketServer/SecureRequestHandler.h"
 #include "Database/SocketServer/SocketServer.h"
 #include "Primitives/Socket/ThreadSocketConnection.h"
@@ -40,6 +43,7 @@ public:
 
     std::unique_ptr<CmThreadSocketConnection> Clone() override;
     void Start(NmSocket::CmStreamSocketConnection& connection, NmSocket::SmFinishedConnections& owner) override;
+    void OnRound() override;
     void Stop() override;
     // Throws NmError::CmError while the server is stopping, and if the client takes too long to log in.
     std::size_t Read(void* buffer, std::size_t count, std::uint32_t mode) override;
@@ -55,8 +59,11 @@ private:
     const SmConnectionDescription* Describe() override;
     bool HasLeft() override { return HasPeerClosed(); }
     void DelayFailedLogin() override;
+    bool BeginsRefusals(SmEventId event, const std::string& reason) override;
 
     void ThrowIfServerIsStopping() const;
+    // If the system has no thread left, a client that has not logged in makes room.
+    void StartThread(NmSocket::CmStreamSocketConnection& connection, NmSocket::SmFinishedConnections& owner);
     // Serves the client until it has logged in.
     void AwaitLogin();
     std::size_t ReadUntil(const NmThread::CmDeadline& deadline, void* buffer, std::size_t count);
@@ -77,12 +84,16 @@ private:
 
     // Shared by the workers of a server.
     struct SmShared {
-        SmShared(const SmLogins& logins, const SmClientTimeouts& timeouts) : logins(logins), timeouts(timeouts) {}
+        SmShared(const SmLogins& logins, const SmClientTimeouts& timeouts)
+            : logins(logins), timeouts(timeouts), refusals(timeouts.refusals) {}
 
         const SmLogins logins;
         const SmClientTimeouts timeouts;
         CmPendingLogins pendingLogins;
         CmPendingLogins refused;  // Clients that are still being told.
+        CmRefusalSeries refusals;
+        // Only the server's thread uses it. It falls if the system allows fewer threads.
+        std::size_t mostPendingLogins = 512;
         // What the process uses, estimated from the last count and the connections since then. Only the server's thread
         // uses it.
         int usedDescriptors = std::numeric_limits<int>::max() / 2;

@@ -1,10 +1,12 @@
 #include "Primitives/Log/Log.h"
 
 #include <algorithm>
+#include <fstream>
 #include <list>
 #include <memory>
 #include <optional>
 
+#include "Primitives/File/FileHelpers.h"
 #include "Primitives/File/FileHelpersOS.h"
 #include "Primitives/Log/LogFormat.h"
 #include "Primitives/Thread/Thread.h"
@@ -31,13 +33,14 @@ CmTimeStamp MidnightOf(const SmLogFileName& name) {
 CmLog::CmLog() : CmLog([] { return CmTimeStamp(NmTimeStamp::SmStampKind::Now); }) {}
 
 void CmLog::Open(const NmFile::CmDirectory& directory, const std::string& prefix, std::uint32_t maxAgeInDays,
-                 std::uint64_t maxBytesPerFile) {
+                 std::uint64_t maxBytesPerFile, std::uint64_t maxBytesPerDay) {
     const CmScopedCriticalSectionLock lock(mLock);
     if (mIsOpen) NM_THROW(CmLogError, "Opening log failed because it is already open!", CmLogError::Open);
     mDirectory = directory;
     mPrefix = prefix;
     mMaxAge = maxAgeInDays;
     mMaxSize = maxBytesPerFile;
+    mMaxSizeOfDay = maxBytesPerDay;
     mDays.clear();
     mCheckedSecond = NotChecked;
     try {
@@ -131,9 +134,50 @@ std::uint64_t CmLog::GetSize(const CmFile& file) const {
 }
 
 void CmLog::StartFile() {
+    LimitDay();
     SmLogFileName name = mDay;
     name.number = mToday->empty() ? 1 : mToday->rbegin()->first + 1;
     mToday->emplace(name.number, CmFile(mDirectory.GetPath(), FormatLogFileName(mPrefix, name)));
+}
+
+// Called before a new file is started, so none of the day's files is in use any more.
+void CmLog::LimitDay() {
+    const CmTimeStamp day = MidnightOf(mDay);
+    if (mWithoutDetail.first != day) mWithoutDetail = {day, 0};
+    std::uint64_t total = 0;
+    for (const auto& [number, file] : *mToday) total += GetSize(file);
+    auto next = mToday->upper_bound(mWithoutDetail.second);
+    while (next != mToday->end() && total > mMaxSizeOfDay) {
+        const auto each = next++;
+        total -= GetSize(each->second);
+        mWithoutDetail.second = each->first;
+        try {
+            RemoveDetail(each->second);
+        } catch (const CmError&) {
+            // The file stays as it is, because the new entry must be written.
+        }
+        const bool isGone = each->second.GetState() == NmFile::SmFileState::Missing;
+        if (!isGone) total += each->second.GetSize();
+        if (isGone && next != mToday->end()) mToday->erase(each);  // The last one tells the next number.
+    }
+}
+
+// Keeps the entries of all levels but INFO, and deletes the file if there are none.
+void CmLog::RemoveDetail(const CmFile& file) {
+    std::string kept;
+    bool isDetail = false;
+    std::ifstream lines(NmFile::SystemPath(file.GetPath()));
+    for (std::string line; std::getline(lines, line);) {
+        if (line.ends_with('\r')) line.pop_back();
+        if (const auto level = ReadLogLevel(line)) isDetail = *level == "INFO";
+        const bool isStartOfFile = kept.empty() && line.empty();
+        if (!isDetail && !isStartOfFile) kept += "\r\n" + line;
+    }
+    if (lines.bad()) return;
+    if (kept.empty())
+        file.Delete();
+    else
+        NmFile::CmFileHelpers::SaveFile(file, kept);
 }
 
 void CmLog::OpenFile(const CmFile& file) {

@@ -92,6 +92,15 @@ std::string FormatLogEntry(const NmTimeStamp::CmTimeStamp& time, std::uint32_t t
     return entry.append(" - ").append(message);
 }
 
+std::optional<std::string_view> ReadLogLevel(std::string_view line) {
+    constexpr std::string_view threadBegins = " [", threadEnds = "] ", levelEnds = " - ";
+    if (line.size() < TimeWidth || !line.substr(TimeWidth).starts_with(threadBegins)) return std::nullopt;
+    const std::size_t thread = line.find(threadEnds, TimeWidth), level = thread + threadEnds.size();
+    const std::size_t end = thread != std::string_view::npos ? line.find(levelEnds, level) : thread;
+    if (end == std::string_view::npos) return std::nullopt;
+    return line.substr(level, line.find_last_not_of(' ', end) + 1 - level);
+}
+
 std::string EncodeLogEntry(const std::string& entry, bool newLineFirst) {
     std::string bytes;
     bytes.reserve(entry.size() + 16);

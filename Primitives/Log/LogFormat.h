@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "Primitives/TimeStamp/TimeStamp.h"
 
@@ -22,6 +23,8 @@ std::optional<SmLogFileName> ParseLogFileName(const std::string& prefix, const s
 
 std::string FormatLogEntry(const NmTimeStamp::CmTimeStamp& time, std::uint32_t threadId, const std::string& level,
                            const std::string& message);
+// Returns the level of the entry that begins with this line, or nothing if the line continues another entry.
+std::optional<std::string_view> ReadLogLevel(std::string_view line);
 // Returns the entry as it is stored. Every line break becomes CR LF, including the optional leading one.
 std::string EncodeLogEntry(const std::string& entry, bool newLineFirst);
 

@@ -121,6 +121,28 @@ TEST_F(CmLogOnDisk, DeletesFilesThatAreTooOld) {
     EXPECT_EQ(Read("log_2024_03_06-1.log"), "\r\nb\r\nc\r\nc") << "today's file is never deleted";
 }
 
+TEST_F(CmLogOnDisk, RemovesTheOldestDetailOfADayThatIsTooLarge) {
+    constexpr std::uint64_t maxSize = 1000, maxSizeOfDay = 5000;
+    mLog.Open(mPath, "log", 30, maxSize, maxSizeOfDay);
+    const auto readAll = [&] {
+        std::string text;
+        for (const std::string& name : GetNames()) text += Read(name);
+        return text;
+    };
+    mLog.AddLogEntry("ERROR", "first problem\n\nits cause");
+    for (int i = 0; i < 1000; ++i) {
+        mLog.AddLogEntry("INFO", "refused " + std::to_string(i) + "\nand more");
+        if (i == 500) mLog.AddLogEntry("WARNING", "second problem");
+        ASSERT_LE(readAll().size(), maxSizeOfDay + maxSize);
+    }
+    const std::string text = readAll();
+    EXPECT_THAT(text, testing::StartsWith("\r\n2024-03-05 23:00:00.000"));
+    for (const char* kept : {"ERROR       - first problem\r\n\r\nits cause\r\n", "second problem\r\n", "refused 999"})
+        EXPECT_THAT(text, testing::HasSubstr(kept));
+    EXPECT_THAT(text, testing::Not(testing::HasSubstr("refused 500")));
+    EXPECT_LE(GetNames().size(), 8u);
+}
+
 TEST_F(CmLogOnDisk, WritesTheEntryEvenIfAnOldFileCannotBeDeleted) {
     fs::create_directories(mPath);
     const std::string old = mPath + "/log_2020_01_01-1.log";

@@ -70,6 +70,8 @@ public:
     // The server calls this on the prototype, on its own thread, if it could not accept or serve a connection. The
     // default prints the error.
     virtual void OnNotServed(const std::exception& error);
+    // The server calls this on the prototype, on its own thread, with each new connection and at least once a minute.
+    virtual void OnRound() {}
 
     virtual void SetWaitForRead(bool wait) { mWaitForRead = wait; }
     virtual void SetWaitForWrite(bool wait) { mWaitForWrite = wait; }

@@ -140,6 +140,7 @@ bool CmThreadSocketServer::ServeNext(CmServing& serving) {
         auto activity = CmStreamSocketServer::TimedOut;
         CmStreamSocketConnection* const connection = mListener.Listen(ListenTimeout, activity);
         mCannotAccept = false;
+        mPrototype->OnRound();
         return connection == nullptr || serving.Start(*connection, *mPrototype);
     } catch (const CmSocketError& error) {
         // After a failed handshake, continue with the next peer without a pause.

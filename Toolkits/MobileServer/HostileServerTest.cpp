@@ -11,7 +11,6 @@ namespace {
 
 using namespace NmTesting;
 using NmTimeStamp::CmTimeSpan;
-using std::chrono::milliseconds;
 
 enum class SmCall { Connect, StartLive, StartPlayback, Move };
 enum class SmFault { Close, Reset, Silence, Break };
@@ -51,12 +50,7 @@ protected:
         auto error = ErrorInBackground([&] { Call(); });
         const bool hasMore = struck->get_future().get();
         if (fault == SmFault::Break) source.Break();
-        if (fault == SmFault::Silence) {
-            // The timeout of a pulled body restarts with each byte, which the client may not have read yet.
-            const bool isPull = exchange.call == SmCall::Move && exchange.request == std::string("GET");
-            do clock.Advance(CmTimeSpan::FromSeconds(exchange.seconds));
-            while (isPull && error.wait_for(milliseconds(20)) != std::future_status::ready);
-        }
+        if (fault == SmFault::Silence) clock.Advance(CmTimeSpan::FromSeconds(exchange.seconds));
         EXPECT_EQ(error.get(), fault == SmFault::Break ? "Break 0: " : exchange.error) << "after " << cut << " bytes";
         server.On(exchange.request, nullptr);
         return hasMore;
@@ -123,6 +117,23 @@ TEST(HostileServer, InterimAnswersDoNotExtendTheTimeout) {
     EXPECT_THAT(ErrorOf([&] { Source(server.GetDescription()).ConnectSimple(5000); }),
                 testing::StartsWith("NotConnected 0"));
     server.AwaitNoConnections();
+}
+
+TEST(HostileServer, ARecordThatNeverEndsFailsTheMove) {
+    CmManualClock clock;
+    CmStandInMobileServer server(WithRecords({.framing = {.isChunked = true}}));
+    Source source(server.GetDescription());
+    source.ConnectSimple(Patience);
+    server.On("GET", [&](const SmMobileRequest&, const std::string& answer, ImMobilePeer& peer) {
+        const std::size_t body = answer.find("\r\n\r\n") + 4, end = answer.rfind("0\r\n\r\n");
+        peer.Send(answer.substr(0, body));
+        for (int second = 0; second < 30; ++second) {
+            peer.Send(answer.substr(body, end - body));
+            clock.Advance(CmTimeSpan::FromSeconds(1));
+        }
+        peer.Stall();
+    });
+    EXPECT_EQ(ErrorOf([&] { source.MoveLast(); }), "Stream 1: Failed to move last: Unable to get data!");
 }
 
 TEST(HostileServer, BreakEndsAHandshake) {

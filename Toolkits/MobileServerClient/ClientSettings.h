@@ -23,7 +23,7 @@ struct SmServerAddress {
 struct SmTimeouts {
     using Span = NmTimeStamp::CmTimeSpan;
     Span request = Span::FromMinutes(1);     // For a stream request, and for each step of following a redirection.
-    Span seek = Span::FromSeconds(30);       // For the answer to a move, and for the headers of the record after it.
+    Span seek = Span::FromSeconds(30);       // For the answer to a move, and for the whole record after it.
     Span keepAlive = Span::FromSeconds(30);  // For the answer to a keep-alive.
     Span idle = Span::FromSeconds(30);       // For the next byte of an answer that has begun.
     Span peer = Span::FromMinutes(1);        // For any sign of life, even if no data is due.

@@ -81,7 +81,6 @@ public:
     std::unique_ptr<CmMediaResponse> PullData(const CmDeadline& deadline) override {
         return RunOrClose(mSocket, NM_LOCATION, "Unable to pull data on channel!", Error::Pull, [&] {
             const auto answer = Request(SmAnswerKind::Pull, deadline);
-            mSocket.SetReadLimits(CmDeadline::Never(), mIdle);
             auto response = mParser.ParsePulledBody(*answer);
             if (answer->ClosesConnection()) mSocket.CloseConnection();
             return response;

@@ -3,6 +3,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -153,6 +154,9 @@ CmDatabaseConnection::CmDatabaseConnection(std::uint16_t port, const std::string
           "Connecting to the database");
     const int on = 1;
     setsockopt(mSocket.descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    const timeval longestSilence{60, 0};
+    for (const int direction : {SO_RCVTIMEO, SO_SNDTIMEO})
+        setsockopt(mSocket.descriptor, SOL_SOCKET, direction, &longestSilence, sizeof longestSilence);
     SmPacket login(SmRequest::Authenticate);
     login.U64(token.empty() ? AnonymousMethod : TokenMethod).U16(token.size()).Zeros(6).Bytes(token);
     Call(login.bytes);
@@ -169,6 +173,8 @@ std::string CmDatabaseConnection::Receive(std::size_t size) {
     for (std::size_t done = 0; done < size;) {
         const ssize_t count = recv(mSocket.descriptor, &bytes[done], size - done, 0);
         if (count == 0) throw std::runtime_error("The database has closed the connection");
+        // The next call must not read an answer that comes late.
+        if (count < 0 && errno == EAGAIN) shutdown(mSocket.descriptor, SHUT_RDWR);
         if (count > 0 || errno != EINTR) done += static_cast<std::size_t>(Check(count, "Reading from the database"));
     }
     return bytes;

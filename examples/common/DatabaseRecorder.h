@@ -18,7 +18,8 @@ namespace NmExamples {
 // Returns a port that is not in use at the moment.
 std::uint16_t FindFreePort();
 
-// An authenticated connection to a server on this machine.
+// An authenticated connection to a server on this machine. If the server is silent for a minute, the call fails and the
+// connection is lost.
 class CmDatabaseConnection {
 public:
     // Without a token, the server must let everybody in; see "Logins" in doc/database-server.md.

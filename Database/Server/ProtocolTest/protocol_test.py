@@ -180,8 +180,9 @@ class ProtocolTest(unittest.TestCase):
             with self.subTest(request_id), peer:
                 peer.socket.sendall(header(request_id))
                 self.assertRaises(ConnectionError, peer.receive)
-                self.assertEqual(self.db.GetEvent(text="300000").id, 1010)
             peer = self.server.connect(authenticate=False)
+        # A series of refusals is reported when it begins and when it has ended.
+        self.assertEqual([self.db.GetEvent(text="0").id for _ in range(2)], [1010, 102])
 
     def test_events(self):
         db, listener = self.db, self.server.connect()

@@ -115,12 +115,6 @@ private:
     const std::shared_ptr<const CmRecord> mRecord;
 };
 
-bool IsRequested(const SmStorageProperty& property, const SmStorageSourceSettings& settings,
-                 const std::set<std::string>& requested) {
-    const bool isMerged = settings.tableNames.size() > 1;
-    return requested.contains(property.name) && (!isMerged || (property.traits & Mergeable));
-}
-
 // Asking for the id of a missing column would be reported as an error of the database.
 bool HasColumn(const CmRecordReader::CmCursor& cursor, const char* name) {
     std::list<std::string> names;
@@ -148,8 +142,9 @@ CmRecordReader::CmRecordReader(std::unique_ptr<CmCursor> cursor, const SmStorage
       mColumns{settings.primaryColumn},
       mColumnIds{mCursor->GetColumnId(GetName(settings.primaryColumn))},
       mSequenceColumnId(mCursor->GetColumnId(CommitSequenceColumnName)) {
+    const bool isMerged = settings.tableNames.size() > 1;
     for (const SmStorageProperty& property : StorageProperties)
-        if (IsRequested(property, settings, requested)) Support(property);
+        if (requested.contains(property.name) && (!isMerged || (property.traits & Mergeable))) Support(property);
 }
 
 void CmRecordReader::Support(const SmStorageProperty& property) {
@@ -167,14 +162,6 @@ void CmRecordReader::Support(const SmStorageProperty& property) {
 std::set<std::string> CmRecordReader::GetSupportedProperties() const {
     std::set<std::string> names;
     for (const SmStorageProperty* property : mProperties) names.insert(property->name);
-    return names;
-}
-
-std::set<std::string> CmRecordReader::GetPropertiesOfMissingTable(const SmStorageSourceSettings& settings,
-                                                                  const std::set<std::string>& requested) {
-    std::set<std::string> names;
-    for (const SmStorageProperty& property : StorageProperties)
-        if (property.column <= Motion && IsRequested(property, settings, requested)) names.insert(property.name);
     return names;
 }
 

@@ -31,9 +31,6 @@ public:
                    const std::set<std::string>& requested);
 
     std::set<std::string> GetSupportedProperties() const;
-    // Returns those that every camera's table supports, for a table that nobody has recorded into yet.
-    static std::set<std::string> GetPropertiesOfMissingTable(const SmStorageSourceSettings& settings,
-                                                             const std::set<std::string>& requested);
     CmCursor& GetCursor() { return *mCursor; }
     NmDatabase::CmColumnId GetPrimaryColumnId() const { return mColumnIds.front(); }
     // Returns the time of the record at the position, as far as it can be found out without reading the record.

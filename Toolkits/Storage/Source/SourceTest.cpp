@@ -227,7 +227,8 @@ TEST_F(StorageSource, PlaysTwoTablesOfWhichOneIsMissing) {
     EXPECT_THROW(CmTestPlayer(mServer.DescribeSource(Gate + "<name>b</name><name>c</name>")), ImNotConnectedError);
 }
 
-TEST_F(StorageSource, PlaysABankThatHoldsOnlyArchivesAndLeavesNothingBehind) {
+// The disk with the live table is away, or the archives' disk was lent to somebody.
+TEST_F(StorageSource, PlaysArchivesWithoutTheirLiveTableAndLeavesNothingBehind) {
     RecordTwoSequences();
     const CmTemporaryFolder bank, temporary;
     CmStorageConnection().AddBank({.path = bank.GetPath(), .alternateId = {}, .password = {}});
@@ -238,6 +239,16 @@ TEST_F(StorageSource, PlaysABankThatHoldsOnlyArchivesAndLeavesNothingBehind) {
     const std::string restored = previous != nullptr ? previous : "/tmp";
     ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
     EXPECT_EQ(CmTestPlayer(DescribeBankSource(bank.GetPath(), "gate")).PlayAll(), MakePictures(0, 10));
+    {
+        CmStorageConnection administrator(mServer.GetServer());
+        administrator->SetStickers({});
+        administrator->DeleteTable("gate", SmSelectTables::Table | SmSelectTables::ArchivesInSameBank);
+        administrator.AddBank({.path = bank.GetPath(), .alternateId = {}, .password = {}});
+        CmTestPlayer player(mServer.DescribeSource(Gate));
+        EXPECT_EQ(player.PlayAll(), MakePictures(0, 10));
+        CmTestRecording(mServer, "gate").Add(MakePictures(100, 110));
+        EXPECT_EQ(player.PlayAll(), Join(MakePictures(0, 10), MakePictures(100, 110)));
+    }
     ::setenv("TMPDIR", restored.c_str(), 1);
     EXPECT_TRUE(std::filesystem::is_empty(temporary.GetPath()));
 }

@@ -1,16 +1,15 @@
 #include "Toolkits/Storage/Source/StorageSourceToolkit.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <list>
 #include <optional>
-#include <vector>
 
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Playback/PassedRecords.h"
 #include "Toolkits/Storage/Server/StorageConnection.h"
 #include "Toolkits/Storage/Server/StorageServerToolkit.h"
-#include "Toolkits/Storage/Source/PlaceholderBank.h"
 #include "Toolkits/Storage/Source/RecordReader.h"
 
 using namespace NmDatabase;
@@ -22,30 +21,25 @@ namespace NmToolkit {
 
 // Everything that exists while the source is connected. Its members undo a connection, also one that failed halfway.
 //
-// Nothing is created in a shared server, because a recorder may need the name of any table. A table that is missing
-// there plays as an empty one, and every move looks for it again.
+// A missing table plays as an empty one, together with its archives. Every move looks for it again, because a recorder
+// may have created it.
 class CmQVKStorageSourceToolkit::CmPlayback {
 public:
     CmPlayback(CmServer* sharedServer, SmStorageSourceSettings settings, const std::set<std::string>& requested)
         : mSettings(std::move(settings)), mRequested(requested), mConnection(sharedServer) {
-        if (mSettings.tableNames.size() > 2) NM_THROW(CmError, "No more than two tables can be played as one.");
         AddBanks();
-        const std::vector<std::string> missing = FindMissingTables();
-        if (sharedServer == nullptr && !missing.empty() && mSettings.includeArchives) AddPlaceholder(missing);
         OpenReader();
-        for (const std::string& name : missing)
-            ReportMistake("No bank has a table '" + name + "', so it plays as an empty one.");
+        for (const std::string& name : mSettings.tableNames)
+            if (!Exists(name)) ReportMistake("No bank has a table '" + name + "', so it plays as an empty one.");
     }
 
-    // Returns null while none of the tables exists.
-    CmRecordReader* GetReader() const { return mReader.get(); }
+    CmRecordReader& GetReader() const { return *mReader; }
 
     std::optional<std::vector<SmNamedTable>> GetRecordedTables() {
         std::vector<SmNamedTable> tables;
         if (!mSettings.includeArchives) return tables;
         for (const std::string& name : mSettings.tableNames) {
-            if (!Exists(name)) continue;
-            CmClientTable* const table = mConnection->OpenTable(name);
+            CmClientTable* const table = mConnection->OpenTableToPlay(name);
             const auto recorded = table->GetRecordedTables();
             mConnection->CloseTable(table);
             if (!recorded) return std::nullopt;
@@ -57,23 +51,17 @@ public:
         return tables;
     }
 
-    std::set<std::string> GetSupportedProperties() const {
-        return mReader ? mReader->GetSupportedProperties()
-                       : CmRecordReader::GetPropertiesOfMissingTable(mSettings, mRequested);
-    }
-
     void LookForMissingTables() {
-        if (mMissingTables != 0 && FindMissingTables().size() < mMissingTables) ReopenCursor();
+        if (mMissingTables != 0 && CountMissingTables() < mMissingTables) ReopenCursor();
     }
 
     // A cursor stays unusable after its table has been deleted, moved or repaired. If no new one opens, the old one is
     // kept, and the result is false.
     bool ReopenCursor() {
         try {
-            const auto time = mReader ? std::optional(mReader->GetCursor().GetCurrentTimeStamp()) : std::nullopt;
+            const std::optional<NmTimeStamp::CmTimeStamp> time = FindPosition();
             OpenReader();
-            if (time && mReader)
-                mReader->GetCursor().MoveTo(mReader->GetPrimaryColumnId(), *time, SmMoveMode::AtOrBefore);
+            if (time) mReader->GetCursor().MoveTo(mReader->GetPrimaryColumnId(), *time, SmMoveMode::AtOrBefore);
             return true;
         } catch (const CmError&) {  // The caller reports the error that led here.
             return false;
@@ -81,7 +69,19 @@ public:
     }
 
 private:
+    std::optional<NmTimeStamp::CmTimeStamp> FindPosition() const {
+        try {
+            return mReader->GetCursor().GetCurrentTimeStamp();
+        } catch (const CmError&) {
+            return std::nullopt;  // A cursor over two tables has no position until it has found a record.
+        }
+    }
+
     bool Exists(const std::string& table) const { return mConnection->TableExists(table, SmArchives::Include); }
+    std::ptrdiff_t CountMissingTables() const {
+        return std::count_if(mSettings.tableNames.begin(), mSettings.tableNames.end(),
+                             [this](const std::string& name) { return !Exists(name); });
+    }
 
     void AddBanks() {
         for (const SmStorageBankEntry& bank : mSettings.banks) {
@@ -91,38 +91,21 @@ private:
         }
     }
 
-    std::vector<std::string> FindMissingTables() const {
-        std::vector<std::string> missing;
-        for (const std::string& name : mSettings.tableNames)
-            if (!Exists(name)) missing.push_back(name);
-        return missing;
-    }
-
-    // A disk may hold only the archives of a camera. They are read through their live table, so an empty one stands in
-    // for it.
-    void AddPlaceholder(const std::vector<std::string>& tables) {
-        mPlaceholder.emplace(tables, mSettings.primaryColumn);
-        mConnection.AddBank({.path = mPlaceholder->GetPath(), .alternateId = {}, .password = {}});
-    }
-
     void OpenReader() {
-        std::list<std::string> names = mSettings.tableNames;
-        std::erase_if(names, [this](const std::string& name) { return !Exists(name); });
-        const std::size_t missing = mSettings.tableNames.size() - names.size();
+        const std::ptrdiff_t missing = CountMissingTables();
         if (missing != 0 && !mSettings.includeArchives) NM_THROW(CmError, "Not all of the tables can be opened.");
         const SmArchives archives = mSettings.includeArchives ? SmArchives::Include : SmArchives::Exclude;
-        mReader = names.empty() ? nullptr
-                                : std::make_unique<CmRecordReader>(
-                                      mConnection->OpenTableReadCursor(names, archives, mSettings.recorded), mSettings,
-                                      mRequested);
+        mReader = std::make_unique<CmRecordReader>(
+            mConnection->OpenTableReadCursor(mSettings.tableNames, archives, SmMissingTables::AreEmpty,
+                                             mSettings.recorded),
+            mSettings, mRequested);
         mMissingTables = missing;
     }
 
     const SmStorageSourceSettings mSettings;
     const std::set<std::string> mRequested;
-    std::optional<CmPlaceholderBank> mPlaceholder;  // Its folder must outlive the connection.
     CmStorageConnection mConnection;
-    std::size_t mMissingTables = 0;
+    std::ptrdiff_t mMissingTables = 0;
     std::unique_ptr<CmRecordReader> mReader;
 };
 
@@ -183,7 +166,7 @@ void CmQVKStorageSourceToolkit::Connect(const std::set<std::string>& requested, 
     } catch (const std::exception& error) {
         throw CmConnectError(error.what());
     }
-    provided = mPlayback->GetSupportedProperties();
+    provided = mPlayback->GetReader().GetSupportedProperties();
 }
 
 void CmQVKStorageSourceToolkit::ConnectSimple(std::uint64_t timeout) {
@@ -213,8 +196,8 @@ std::uint32_t CmQVKStorageSourceToolkit::Move(const Step& step) {
     const CmScopedCriticalSectionLock lock(mLock);
     CmPlayback& playback = GetPlayback();
     const auto move = [&] {
-        CmRecordReader* const reader = playback.GetReader();
-        return reader != nullptr && step(reader->GetCursor(), *reader) ? StatusSuccess : StatusNone;
+        CmRecordReader& reader = playback.GetReader();
+        return step(reader.GetCursor(), reader) ? StatusSuccess : StatusNone;
     };
     playback.LookForMissingTables();
     try {
@@ -264,13 +247,11 @@ std::uint32_t CmQVKStorageSourceToolkit::GetData(ImData*& data) {
     data = nullptr;
     const CmScopedCriticalSectionLock lock(mLock);
     CmPlayback& playback = GetPlayback();
-    CmRecordReader* const reader = playback.GetReader();
-    if (reader == nullptr) throw CmStreamError<ImStreamError::Read>("The table does not exist.");
     try {
-        data = reader->Read().release();
+        data = playback.GetReader().Read().release();
         return StatusSuccess;
     } catch (const CmError& error) {
-        const NmTimeStamp::CmTimeSlice record = reader->GetCurrentSlice();
+        const NmTimeStamp::CmTimeSlice record = playback.GetReader().GetCurrentSlice();
         playback.ReopenCursor();
         throw CmUnreadableRecordError(record, NM_LOCATION + ": The record at " +
                                                   record.GetBegin().GetAsRFC3339String(true) +
