@@ -393,9 +393,9 @@ void CmLibavEngine::PaintMissingBlocks() {
 
 void CmLibavEngine::KeepParameterSets(Bytes headers) {
     if (headers.size() > MaximumKeptHeaders) return;
-    const bool isRepeated = mParameterSets.size() >= headers.size() &&
-                            std::equal(headers.rbegin(), headers.rend(), mParameterSets.rbegin());
-    if (isRepeated) return;
+    // Most cameras repeat their sets. The latest ones are kept last, because they replace earlier ones.
+    const auto known = std::search(mParameterSets.begin(), mParameterSets.end(), headers.begin(), headers.end());
+    if (known != mParameterSets.end()) mParameterSets.erase(known, known + static_cast<std::ptrdiff_t>(headers.size()));
     if (mParameterSets.size() + headers.size() > MaximumKeptHeaders) mParameterSets.clear();
     mParameterSets.insert(mParameterSets.end(), headers.begin(), headers.end());
 }
