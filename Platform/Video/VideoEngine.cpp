@@ -455,9 +455,9 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
         if (mFormat != coded.format && (label.key || !coded.hasPicture)) Drain();
         mFormat = coded.format;
     }
-    // If the picture of a key unit was lost, the decoder would sort the pictures that follow between those it holds.
+    // If the picture of a key unit was lost, the decoder would build those that follow on earlier ones.
     const bool keyMissing = std::exchange(mKeyAnnounced, !coded.hasPicture && (label.key || mKeyAnnounced));
-    if (keyMissing && coded.hasPicture && !label.key && mContext->has_b_frames != 0) Drain();
+    if (keyMissing && coded.hasPicture && !label.key) Drain();
 
     if (mCodec == SmCodec::H264 && coded.hasParameters) KeepParameterSets(bytes.first(coded.headerSize));
     const bool onlyKeys = mOptions.selection == SmPictureSelection::Key;
