@@ -208,6 +208,7 @@ private:
     void CheckStickersInitialized() const;
     void CheckLiveTableExists(const std::string& liveName) const NM_REQUIRES(mLock);
     const std::string& GetStickerRun() const NM_REQUIRES(mLock);
+    bool IsKnownStickerRun(const std::string& run) const NM_REQUIRES(mLock);
     void NoteStickerChange(const std::string& liveName, const std::string& id, bool deleted) NM_REQUIRES(mLock);
     void ForgetOldDeletions() NM_REQUIRES(mLock);
     // The two steps of RestoreStickers for each sticker.

@@ -156,12 +156,9 @@ SmStickerSet CmArchiveMap::GetStickerSet() const {
 void CmArchiveMap::RestoreStickers(const SmStickerSet& stored) {
     const CmScopedCriticalSectionLock lock(mLock);
     if (stored.runs.empty()) return;
-    const auto isKnown = [&](const std::string& run) {
-        return run == mStickerRun || std::ranges::count(mEarlierStickerRuns, run) != 0;
-    };
     const auto isStored = [&](const std::string& run) { return std::ranges::count(stored.runs, run) != 0; };
     // Either nobody has used this bank since our server did, or nobody has used the other banks since it was stored.
-    const bool isOlder = isKnown(stored.runs.back());
+    const bool isOlder = IsKnownStickerRun(stored.runs.back());
     const bool isNewer = !mStickersInitialized && std::ranges::all_of(mLatestStickerRuns, isStored);
     for (const SmStoredSticker& each : stored.stickers)
         if (ReplacesSticker(each, isOlder || isNewer)) RestoreSticker(each);
@@ -173,7 +170,11 @@ void CmArchiveMap::RestoreStickers(const SmStickerSet& stored) {
     std::erase_if(mLatestStickerRuns, isStored);
     mLatestStickerRuns.insert(stored.runs.back());
     for (const std::string& run : stored.runs)
-        if (!isKnown(run)) mEarlierStickerRuns.push_back(run);
+        if (!IsKnownStickerRun(run)) mEarlierStickerRuns.push_back(run);
+}
+
+bool CmArchiveMap::IsKnownStickerRun(const std::string& run) const {
+    return run == mStickerRun || std::ranges::count(mEarlierStickerRuns, run) != 0;
 }
 
 bool CmArchiveMap::ReplacesSticker(const SmStoredSticker& stored, bool isOfThisServer) const {

@@ -32,16 +32,11 @@ public:
     bool Add(SmEventId id, std::string reason, std::string address) {
         constexpr std::size_t mostSeries = 100;  // An attacker may have countless addresses.
         const NmThread::CmScopedCriticalSectionLock lock(mLock);
-        const auto find = [&] {
-            return std::ranges::find_if(mSeries, [&](const SmSeries& each) {
-                return each.id == id && each.reason == reason && each.address == address && !each.end.IsOver();
-            });
-        };
-        auto found = find();
+        auto found = Find(id, reason, address);
         if (found == mSeries.end() && mSeries.size() >= mostSeries) {
             reason = "Clients were refused";
             address = "any address";
-            found = find();
+            found = Find(id, reason, address);
         }
         const bool begins = found == mSeries.end();
         if (begins) {
@@ -67,6 +62,13 @@ public:
     }
 
 private:
+    std::list<SmSeries>::iterator Find(SmEventId id, const std::string& reason, const std::string& address)
+        NM_REQUIRES(mLock) {
+        return std::ranges::find_if(mSeries, [&](const SmSeries& each) {
+            return each.id == id && each.reason == reason && each.address == address && !each.end.IsOver();
+        });
+    }
+
     const NmTimeStamp::CmTimeSpan mQuiet;
     NmThread::CmCriticalSection mLock{"RefusalSeries"};
     std::list<SmSeries> mSeries NM_GUARDED_BY(mLock);

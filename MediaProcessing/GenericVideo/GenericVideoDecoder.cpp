@@ -125,7 +125,7 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideo
     SmFrameInfo input = DescribeNextPicture(packet);
     input.frameTag = repeated ? mTracker.AddRepeat() : mTracker.Add(packet, mMasks.Add(packet, bytes.GetNotes()));
     SmStep step = DecodeWithFallback(packet, input);
-    if (!step.succeeded || isOrphan) mMasks.NoteDamage();
+    if (!step.succeeded) mMasks.NoteDamage();
     if (!step.succeeded && packet.IsKeyFrame()) DrainAll();  // Afterwards the decoder waits for the next key frame.
     if (!step.status.inputUntouched) ++mImageIndex;
     mInputPending = step.succeeded && step.status.inputPending;

@@ -393,9 +393,9 @@ void CmLibavEngine::PaintMissingBlocks() {
 
 void CmLibavEngine::KeepParameterSets(Bytes headers) {
     if (headers.size() > MaximumKeptHeaders) return;
-    const bool isRepeated = mParameterSets.size() >= headers.size() &&
-                            std::equal(headers.rbegin(), headers.rend(), mParameterSets.rbegin());
-    if (isRepeated) return;
+    // Most cameras repeat their sets. The latest ones are kept last, because they replace earlier ones.
+    const auto known = std::search(mParameterSets.begin(), mParameterSets.end(), headers.begin(), headers.end());
+    if (known != mParameterSets.end()) mParameterSets.erase(known, known + static_cast<std::ptrdiff_t>(headers.size()));
     if (mParameterSets.size() + headers.size() > MaximumKeptHeaders) mParameterSets.clear();
     mParameterSets.insert(mParameterSets.end(), headers.begin(), headers.end());
 }
@@ -455,9 +455,9 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
         if (mFormat != coded.format && (label.key || !coded.hasPicture)) Drain();
         mFormat = coded.format;
     }
-    // If the picture of a key unit was lost, the decoder would sort the pictures that follow between those it holds.
+    // If the picture of a key unit was lost, the decoder would build those that follow on earlier ones.
     const bool keyMissing = std::exchange(mKeyAnnounced, !coded.hasPicture && (label.key || mKeyAnnounced));
-    if (keyMissing && coded.hasPicture && !label.key && mContext->has_b_frames != 0) Drain();
+    if (keyMissing && coded.hasPicture && !label.key) Drain();
 
     if (mCodec == SmCodec::H264 && coded.hasParameters) KeepParameterSets(bytes.first(coded.headerSize));
     const bool onlyKeys = mOptions.selection == SmPictureSelection::Key;

@@ -21,11 +21,36 @@ namespace {
 using namespace NmTesting;
 using namespace NmToolkit;
 
-// White video whose top is masked.
-std::vector<SmServedRecord> MakeMaskedRecords() {
-    static const CmClip clip = MakeVideoClip({.width = 64, .height = 48, .pictures = 20, .source = "color=c=white"});
+constexpr int Length = 20, LastGroup = 15;
+
+// White video with a mask on one of eight rows.
+std::vector<SmServedRecord> MakeMaskedRecords(int maskedRow = 0) {
+    static const CmClip clip =
+        MakeVideoClip({.width = 64, .height = 48, .pictures = Length, .source = "color=c=white"});
     auto records = GroupIntoRecords(clip);
-    for (SmServedRecord& record : records) record.mask = MakeMaskXml(8, 0);
+    for (SmServedRecord& record : records) record.mask = MakeMaskXml(8, maskedRow);
+    return records;
+}
+
+enum class SmKeyFrame { Damaged, Lost };
+// In the middle the mask moves from the bottom to the top, and the bottom becomes black. Without the end of the key
+// frame there, a decoder fills the bottom from the white pictures before.
+std::vector<SmServedRecord> MakeRecordsWithMovingMask(SmKeyFrame keyFrame) {
+    constexpr int middle = Length / 2;
+    static const CmClip changed = MakeVideoClip({.width = 64,
+                                                 .height = 48,
+                                                 .pictures = Length - middle,
+                                                 .beginTime = TimeOf(middle),
+                                                 .filters = "drawbox=y=32:h=16:w=64:c=black:t=fill"});
+    auto records = MakeMaskedRecords(/*maskedRow=*/7);
+    auto changedRecords = GroupIntoRecords(changed);
+    for (SmServedRecord& record : changedRecords) record.mask = MakeMaskXml(8, 0);
+    auto& packets = changedRecords.front().packets;
+    if (keyFrame == SmKeyFrame::Lost)
+        packets.erase(packets.begin());
+    else
+        std::fill(packets[0].end() - static_cast<std::ptrdiff_t>(packets[0].size() / 5), packets[0].end(), 0x55);
+    std::copy(changedRecords.begin(), changedRecords.end(), records.end() - std::ssize(changedRecords));
     return records;
 }
 
@@ -34,26 +59,39 @@ bool CarriesMask(const ImData& data) {
     return mask != nullptr && !mask->IsEmpty(/*removableLifted=*/false);
 }
 
-bool IsBlackAtTheTop(const ImMediaData& packet) {
+enum class SmPlace { Top, Bottom };
+
+bool IsBlack(const ImData& item, SmPlace place) {
+    const bool isTop = place == SmPlace::Top;
+    if (const auto* const image = dynamic_cast<const ImImage*>(&item)) {
+        const std::uint64_t rows = image->GetPlaneHeight(0);  // A damaged picture may be empty.
+        return rows == 0 || image->GetPlaneData(0)[isTop ? 0 : (rows - 1) * image->GetPlaneRowStride(0)] < 50;
+    }
+    const auto& packet = dynamic_cast<const ImMediaData&>(item);
     const std::uint8_t* const bytes = packet.GetDataPointer();
-    const SmClipPacket picture{.bytes = {bytes, bytes + packet.GetDataSize()},
-                               .headerLength = packet.GetDataSize() - packet.GetMediaBodySize()};
-    return DecodeWithFfmpeg({picture}, "gray").at(0).at(0) < 50;
+    const SmClipPacket coded{.bytes = {bytes, bytes + packet.GetDataSize()},
+                             .headerLength = packet.GetDataSize() - packet.GetMediaBodySize()};
+    const std::vector<std::uint8_t> picture = DecodeWithFfmpeg({coded}, "gray").at(0);
+    return (isTop ? picture.front() : picture.back()) < 50;
 }
+bool IsMaskDrawn(const ImData& item) { return IsBlack(item, SmPlace::Top); }
 
 // Returns true for a picture that is masked, and for a coded one that is masked or has its mask with it.
-bool IsProtected(const ImData& item) {
-    if (const auto* image = dynamic_cast<const ImImage*>(&item)) return image->GetPlaneData(0)[0] < 50;
+bool IsProtected(const ImData& item, SmPlace place) {
+    if (dynamic_cast<const ImImage*>(&item) != nullptr) return IsBlack(item, place);
     if (CarriesMask(item)) return true;
-    const auto isProtected = [](const ImMediaData* packet) { return CarriesMask(*packet) || IsBlackAtTheTop(*packet); };
-    if (dynamic_cast<const ImMediaDataVector*>(&item) == nullptr)
-        return isProtected(&dynamic_cast<const ImMediaData&>(item));
+    if (dynamic_cast<const ImMediaDataVector*>(&item) == nullptr) return IsBlack(item, place);
     const auto packets = ElementsOf(item);
-    return std::all_of(packets.begin(), packets.end(), isProtected);
+    return std::all_of(packets.begin(), packets.end(),
+                       [&](const ImMediaData* packet) { return CarriesMask(*packet) || IsBlack(*packet, place); });
 }
+bool IsProtected(const ImData& item) { return IsProtected(item, SmPlace::Top); }
 
 class CmMaskedCamera {
 public:
+    explicit CmMaskedCamera(std::vector<SmServedRecord> records = MakeMaskedRecords())
+        : mId(mServer.AddDevice({.records = std::move(records)})) {}
+
     std::string Describe() const { return mServer.GetDescription(mId); }
     // A server that is not asked for masks masks the video itself, or sends none.
     bool WasAskedForMasks() const {
@@ -65,8 +103,19 @@ public:
 
 private:
     CmStandInImageServer mServer;
-    const std::string mId = mServer.AddDevice({.records = MakeMaskedRecords()});
+    const std::string mId;
 };
+
+// Goes on after an error, which damaged video may cause.
+template <class Call>
+std::unique_ptr<ImData> ReadSound(const Call& call) {
+    ImData* data = nullptr;
+    try {
+        call(data);
+    } catch (const ImStreamError&) {
+    }
+    return std::unique_ptr<ImData>(data);
+}
 
 class CmMaskRoad : public testing::TestWithParam<SmRoad> {
 protected:
@@ -80,16 +129,14 @@ protected:
         if (isLive) {
             auto& live = dynamic_cast<ImLiveSourceToolkit&>(*source);
             live.StartLiveStream(nullptr);
-            while (items.empty())
-                if (auto item = TryRead(live, Patience)) items.push_back(std::move(item));
-            while (auto item = TryRead(live)) items.push_back(std::move(item));
+            while (items.empty() || items.back()->GetBeginTimeStamp() < TimeOf(LastGroup))
+                if (auto item = ReadSound([&](ImData*& data) { live.GetLiveData(data, Patience); }))
+                    items.push_back(std::move(item));
             return items;
         }
         auto& playback = dynamic_cast<ImPlaybackSourceToolkit&>(*source);
-        for (std::uint32_t status = playback.MoveFirst(); status == StatusSuccess; status = playback.MoveNext()) {
-            ImData* data = nullptr;
-            if (playback.GetData(data) == StatusSuccess) items.emplace_back(data);
-        }
+        for (std::uint32_t status = playback.MoveFirst(); status == StatusSuccess; status = playback.MoveNext())
+            if (auto item = ReadSound([&](ImData*& data) { playback.GetData(data); })) items.push_back(std::move(item));
         return items;
     }
 };
@@ -105,6 +152,21 @@ TEST_P(CmMaskRoad, KeepsTheMask) {
             EXPECT_TRUE(!asksForMasks || camera.WasAskedForMasks());
             if (!camera.WasAskedForMasks()) continue;
             for (const auto& item : items) EXPECT_TRUE(IsProtected(*item)) << item->GetBeginTimeStamp();
+        }
+    }
+}
+
+TEST_P(CmMaskRoad, HidesWhatPicturesWithoutTheirKeyFrameAreFilledFrom) {
+    for (const SmKeyFrame keyFrame : {SmKeyFrame::Damaged, SmKeyFrame::Lost}) {
+        for (const bool isLive : {true, false}) {
+            if (!isLive && GetParam().isLiveOnly) continue;
+            SCOPED_TRACE(std::string(isLive ? "live" : "playback") +
+                         (keyFrame == SmKeyFrame::Lost ? ", lost" : ", damaged"));
+            const CmMaskedCamera camera(MakeRecordsWithMovingMask(keyFrame));
+            const auto items = Get(camera, isLive, /*asksForMasks=*/true);
+            EXPECT_GE(items.back()->GetBeginTimeStamp(), TimeOf(LastGroup));
+            for (const auto& item : items)
+                EXPECT_TRUE(IsProtected(*item, SmPlace::Bottom)) << item->GetBeginTimeStamp();
         }
     }
 }
@@ -141,7 +203,9 @@ public:
         : mFork("masked-camera", DescribeFork("<max_queue_length>50</max_queue_length><buffer_current_gop/>" +
                                               stagesInside.replace(stagesInside.find('@'), 1, mCamera.Describe()))) {}
 
-    std::string DescribeBranch() const { return mFork.DescribeBranch("<forward_configuration_update key='mask'/>"); }
+    std::string DescribeBranch(const std::string& options = {}) const {
+        return mFork.DescribeBranch("<forward_configuration_update key='mask'/>" + options);
+    }
     // Reads the newest group of pictures. A decoded or JPEG picture is a group by itself.
     std::vector<std::unique_ptr<ImData>> ReadLateBranch() const {
         const auto branch = mFork.StartBranch("<include_buffered_gop/>");
@@ -154,11 +218,10 @@ public:
             if (const auto items = ReadLateBranch(); !items.empty()) newest = items.back()->GetBeginTimeStamp();
     }
     // The fork applies updates between two reads of its source.
-    void AwaitUpdate() const {
-        for (;;) {
-            const auto items = ReadLateBranch();
-            if (items.empty() || CarriesMask(*items.front()) || IsProtected(*items.front())) return;
-        }
+    void AwaitUpdate(bool (*isMasked)(const ImData&) = IsProtected) const {
+        for (int i = 0; i < 1000; ++i)
+            if (const auto items = ReadLateBranch(); items.empty() || isMasked(*items.front())) return;
+        ADD_FAILURE() << "The fork still has pictures without the new mask.";
     }
 
 private:
@@ -170,24 +233,32 @@ const std::string ImposedLater = "name='Privacy_Mask' value='1x1;0' value_update
 
 TEST(MaskRoads, ToLateBranchesOfAForkAfterAnUpdate) {
     const std::string imposing = "<set_property " + ImposedLater + ">@</set_property>";
-    const std::tuple<const char*, std::string, std::size_t> cases[] = {
-        {"coded", Chain(imposing), 14},
-        {"decoded", Stage("video_decoder", "", imposing), 0},
-        {"decoded, but not masked yet", Stage("video_decoder", "apply_privacy_mask='false'", imposing), 14},
-        {"encoded again", Stage("jpeg_encoder", "", "<video_decoder>" + imposing + "</video_decoder>"), 0}};
-    for (const auto& [name, stages, kept] : cases) {
+    const std::string innerFork =
+        DescribeFork("<get_branch>" +
+                     DescribeFork("<max_queue_length>50</max_queue_length><buffer_current_gop/>" + Chain(imposing)) +
+                     "<forward_configuration_update key='mask'/></get_branch>");
+    // Pictures into which the old mask was drawn are dropped.
+    const std::tuple<const char*, std::string, bool (*)(const ImData&), std::size_t> cases[] = {
+        {"coded", Chain(imposing), CarriesMask, 14},
+        {"coded, with a fork inside", Stage("set_property", "name='label' value='x'", innerFork), CarriesMask, 14},
+        {"decoded", Stage("video_decoder", "", imposing), IsMaskDrawn, 0},
+        {"decoded, with a fork inside", Stage("video_decoder", "", innerFork), IsMaskDrawn, 0},
+        {"decoded, but not masked yet", Stage("video_decoder", "apply_privacy_mask='false'", imposing), CarriesMask,
+         14},
+        {"encoded again", Stage("jpeg_encoder", "", "<video_decoder>" + imposing + "</video_decoder>"), IsMaskDrawn,
+         0}};
+    for (const auto& [name, stages, isMasked, kept] : cases) {
         SCOPED_TRACE(name);
         const CmMaskUpdateInAFork fork(stages);
         const auto lagging = StartSource(fork.DescribeBranch());
         fork.AwaitPictures();
         EXPECT_FALSE(IsProtected(*Read(*lagging)));
         lagging->UpdateConfiguration("mask", "1x1;1");
-        fork.AwaitUpdate();
+        fork.AwaitUpdate(isMasked);
         std::vector<std::unique_ptr<ImData>> items = fork.ReadLateBranch();
         while (auto item = TryRead(*lagging)) items.push_back(std::move(item));
         EXPECT_GE(items.size(), kept);
-        for (const auto& item : items)
-            EXPECT_TRUE(CarriesMask(*item) || IsProtected(*item)) << item->GetBeginTimeStamp();
+        for (const auto& item : items) EXPECT_TRUE(isMasked(*item)) << item->GetBeginTimeStamp();
     }
 }
 
@@ -230,6 +301,19 @@ TEST(MaskRoads, ToTheRenderersPicturesAfterAnUpdate) {
         host->MoveTo(id, TimeOf(index));
         EXPECT_EQ(host.AwaitPicture(id, TimeOf(index)).pictures.back().GetColor(0.5, 0.5), "black") << index;
     }
+}
+
+TEST(MaskRoads, ToAFrozenTileAfterAnUpdateThroughAnotherBranch) {
+    const CmMaskUpdateInAFork fork(Stage("set_property", ImposedLater));
+    CmTestHost host;
+    const int id = host.Connect(fork.DescribeBranch());
+    host->DoLive(id, ImRendererToolkit::UnlimitedFrameRate);
+    host.Await(id, [](const SmTile& tile) { return !tile.pictures.empty(); });
+    host->DoLive(id, ImRendererToolkit::LiveOff);
+    EXPECT_NE(host.GetCurrentImage(id).GetColor(0.5, 0.5), "black");
+    StartSource(fork.DescribeBranch())->UpdateConfiguration("mask", "1x1;1");
+    host.Await(id,
+               [](const SmTile& tile) { return tile.isBlank || tile.pictures.back().GetColor(0.5, 0.5) == "black"; });
 }
 
 TEST(MaskRoads, ToExports) {

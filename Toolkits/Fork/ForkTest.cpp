@@ -199,6 +199,10 @@ TEST(Fork, KeepsALimitedNumberOfBytes) {
     queue.Push(MakePicture(21, 21, SmMotion::No, 0, 200'000));
     EXPECT_EQ(read(skipping)->GetBeginTimeStamp(), 21) << "the newest item stays, whatever its size";
     EXPECT_EQ(read(viewer)->GetBeginTimeStamp(), 21);
+
+    std::ignore = queue.Clear();
+    for (const int time : {30, 31}) queue.Push(MakePicture(time, /*keyFrameTime=*/30));
+    EXPECT_EQ(read(viewer)->GetBeginTimeStamp(), 30) << "what was cleared no longer counts";
 }
 
 TEST(Fork, DecodedPicturesCountAQuarterOfTheirBytes) {

@@ -198,7 +198,7 @@ void MeasureStepsBack(const char* name, int groupLength) {
     constexpr int steps = 250;
     constexpr std::uint64_t memory = 150 << 20;
     const SmImageRenderingParameters window = MakeWindow(960, 540);
-    const int kept = static_cast<int>(memory / (std::uint64_t{960} * 540 * 4));
+    const int kept = static_cast<int>(memory / (std::uint64_t{960} * 540 * 3 / 2));
     const CmClip clip = MakeClip(1920, 1080, std::max(groupLength, steps), groupLength);
     CmSourceScript camera;
     camera.AddRecords(clip);
@@ -324,12 +324,15 @@ void MeasureFastPlayback() {
 }  // namespace
 
 int main(int argc, char** argv) {
-    // For work on the latency alone: measure_Renderer latency [PART OF A NAME]
-    if (argc > 1 && std::string(argv[1]) == "latency") return MeasureLatency(argc > 2 ? argv[2] : ""), 0;
-    MeasureLatency();
-    MeasureWall("16 streams of 1080p, windows 480x270", {MakeClip(1920, 1080, 26, 25), 1920, 1080, 4, {480, 270}},
-                "the same, a quarter blurred");
-    MeasureWall("64 streams of 640x360, windows 240x136", {MakeClip(640, 360, 51, 25), 640, 360, 8, {240, 136}});
+    // For work on a part alone: measure_Renderer latency [PART OF A NAME], or measure_Renderer recorded
+    const std::string part = argc > 1 ? argv[1] : "";
+    if (part == "latency") return MeasureLatency(argc > 2 ? argv[2] : ""), 0;
+    if (part != "recorded") {
+        MeasureLatency();
+        MeasureWall("16 streams of 1080p, windows 480x270", {MakeClip(1920, 1080, 26, 25), 1920, 1080, 4, {480, 270}},
+                    "the same, a quarter blurred");
+        MeasureWall("64 streams of 640x360, windows 240x136", {MakeClip(640, 360, 51, 25), 640, 360, 8, {240, 136}});
+    }
     MeasureSteps("a step forward in pause, groups of 25", 25);
     MeasureSteps("a step forward in pause, groups of 250", 250);
     MeasureStepsBack("a step back in pause, groups of 25", 25);

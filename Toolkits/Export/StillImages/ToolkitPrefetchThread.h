@@ -22,7 +22,8 @@ namespace NmToolkit {
 
 class CmToolkitPrefetchThread final : private NmThread::CmThread {
 public:
-    // Starts reading at the first data at or after the start time, and reads nothing after the item that reaches the end.
+    // Starts reading at the first data at or after the start time, and reads nothing after the item that reaches the
+    // end.
     CmToolkitPrefetchThread(CmExportSource& source, std::int64_t startTime, std::int64_t endTime);
     ~CmToolkitPrefetchThread() override;
 

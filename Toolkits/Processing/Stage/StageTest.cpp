@@ -211,4 +211,15 @@ TEST_F(CmCacheTest, KeepsThreeRecordsUntilAnUpdate) {
     EXPECT_EQ(TimeAt(cache), 1200);
 }
 
+TEST_F(CmCacheTest, KeepsThreeRecordsOnTheWayBack) {
+    cache.MoveTo(1500, MoveToMode::TimeOrBefore);
+    for (int i = 0; i < 4; ++i) cache.MovePrevious();
+    const auto reads = camera.CountCalls(SmCall::GetData);
+    for (int i = 0; i < 2; ++i) cache.MoveNext();
+    EXPECT_EQ(TimeAt(cache), 1300);
+    EXPECT_EQ(camera.CountCalls(SmCall::GetData), reads);
+    cache.MoveNext();
+    EXPECT_EQ(camera.CountCalls(SmCall::GetData), reads + 1);
+}
+
 }  // namespace

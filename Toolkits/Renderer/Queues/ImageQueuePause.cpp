@@ -48,7 +48,10 @@ void CmImageQueuePause::MoveLast() {
         if (HasNewTag()) ShowBlank(ImageStatus::LiveOrBlank);
         return;
     }
-    if (const auto record = mProvider.GetCurrentTimes()) ShowStep(Fetch(record->end, TimeMatch::AtOrBefore));
+    const auto record = mProvider.GetCurrentTimes();
+    if (!record) return;
+    mProvider.ExpectToGoBack();
+    ShowStep(Fetch(record->end, TimeMatch::AtOrBefore));
 }
 
 void CmImageQueuePause::MoveNext() { ShowStep(FetchStep(GetPosition(), TimeMatch::After, TimeMatch::AtOrBefore)); }
