@@ -22,6 +22,9 @@ constexpr std::uint64_t MostBytesSearched = 64 << 20;
 constexpr std::int64_t LongestTimeSearched = 600'000;
 // Records of one recording can overlap by so much, because the ends of blocks are rounded.
 constexpr std::int64_t LongestOverlap = 10;
+// Sound can begin within the record of video before it, but by no more than this. A record that begins earlier shows
+// that no picture before it lasts until now.
+constexpr std::int64_t LongestSoundDelay = 10'000;
 // A source that has nothing at its positions would otherwise be searched forever.
 constexpr int MostEmptyPositions = 1000;
 
@@ -168,7 +171,7 @@ CmVideoReader::CmEntry CmVideoReader::FindEntry(std::int64_t time) {
     return known && known->record ? known : ReadEntry(time);
 }
 
-CmVideoReader::CmEntry CmVideoReader::ReadEntry(std::int64_t time) {
+CmVideoReader::CmEntry CmVideoReader::ReadEntry(std::int64_t time, std::int64_t earliest) {
     const std::uint64_t passedRecords = CountPassedRecords();
     // Where a time was recorded twice, the neighbour of a record can only be found from there.
     if (mEntries.contains(time + 1)) mPlayback->MoveTo(time + 1, MoveToMode::TimeOrBefore);
@@ -183,7 +186,7 @@ CmVideoReader::CmEntry CmVideoReader::ReadEntry(std::int64_t time) {
         // Nothing is recorded before what exists already.
         if (mEntries.upper_bound(time) != mEntries.end() && CountPassedRecords() == passedRecords)
             entry->ExtendTo(entry->lastSeen, time);
-        if (entry->record) return entry;
+        if (entry->record || entry->begin < earliest) return entry;
         passed = entry;
         if (entry->begin < record->GetBeginTimeStamp()) mPlayback->MoveTo(entry->begin, MoveToMode::TimeOrBefore);
         latest = entry->begin - 1;
@@ -292,7 +295,7 @@ std::optional<std::int64_t> CmVideoReader::FindFrom(std::int64_t first, std::int
     CmEntry entry = FindInMemory(time);
     // The last record of a recording may have grown, so it is read again when its pictures have been used up.
     const bool mayHaveGrown = entry && entry->end <= time && entry->searchedUntil == entry->begin;
-    if (!entry || !entry->record || mayHaveGrown) entry = ReadEntry(time);
+    if (!entry || !entry->record || mayHaveGrown) entry = ReadEntry(time, time - LongestSoundDelay);
     if (!entry) entry = ReadEntryAfter(time);
     for (; entry; entry = FindNext(entry))
         for (const SmPicture& picture : entry->pictures)

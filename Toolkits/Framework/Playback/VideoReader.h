@@ -106,9 +106,10 @@ private:
     // Returns the record that a move has reached, or else the next one in that direction.
     std::shared_ptr<const ImData> Read(std::uint32_t moveStatus, SmSearch direction);
     // These two return the entry with the last record of video at or before the time. If there is none, they return the
-    // stretch without video that covers the time, or null. ReadEntry asks the source.
+    // stretch without video that covers the time, or null. ReadEntry asks the source, and may give up at records that
+    // begin before `earliest`.
     CmEntry FindEntry(std::int64_t time);
-    CmEntry ReadEntry(std::int64_t time);
+    CmEntry ReadEntry(std::int64_t time, std::int64_t earliest = std::numeric_limits<std::int64_t>::min());
     CmEntry ReadEntryAfter(std::int64_t time);
     // Returns the entry with the next record of video, or null.
     CmEntry FindNext(const CmEntry& entry);

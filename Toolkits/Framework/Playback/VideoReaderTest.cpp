@@ -122,6 +122,25 @@ TEST(VideoReader, ReadsALongStretchWithoutVideoOnce) {
     EXPECT_LT(script.CountCalls(NmTesting::SmCall::GetData), 2 * last);
 }
 
+// The camera was off for hours, but its microphone was not.
+TEST(VideoReader, FindsTheNextPictureWithoutReadingAllSoundBeforeIt) {
+    NmTesting::CmSourceScript script;
+    const std::uint8_t payload[] = {1};
+    constexpr std::int64_t interval = 1000, last = 1000 * interval;
+    for (std::int64_t time = interval; time < last; time += interval)
+        script.AddRecord({NmTesting::MakeMetadataPacket("<a/>", time)});
+    script.AddRecord({NmTesting::MakeVideoPacket(SmVideoCodec::H264, payload, last, last)});
+    const auto source = script.CreateSource();
+    source->ConnectSimple(0);
+    CmVideoReader reader(source.get());
+    EXPECT_EQ(FrameFor(reader, last - 10 * interval, TimeMatch::AtOrAfter), last);
+    EXPECT_LT(script.CountCalls(NmTesting::SmCall::GetData), 50);
+    reader.SetEnd(interval * 20);
+    EXPECT_EQ(FrameFor(reader, interval * 10, TimeMatch::AtOrAfter), 0);
+    EXPECT_LT(script.CountCalls(NmTesting::SmCall::GetData), 100);
+    EXPECT_EQ(FrameFor(reader, last + 1, TimeMatch::AtOrBefore), last);
+}
+
 TEST(VideoReader, UsesTheGroupThatWasFetchedLast) {
     NmTesting::CmRecordedSource source({{100, 110, 120}, {200, 210}});
     CmVideoReader reader(&source);
