@@ -14,9 +14,7 @@ namespace {
 using CmCursorError = CmTableWriteCursorError;
 
 constexpr CmTimeSpan SignatureInterval = CmTimeSpan::FromSeconds(30);
-// The newest records stay unsigned, so that closing the table always has something to end the chain with. After a
-// reconnection, the next table may repeat the last group of pictures. This table's copy is then not played, so the last
-// signature must also cover a record before that group.
+// The newest records stay unsigned, so that closing the table always has something to end the chain with.
 constexpr std::uint64_t UnsignedRecords = 3;
 
 constexpr char AddRecordsFailed[] = "Error adding records of table write cursor!";

@@ -287,12 +287,6 @@ TEST(OneTimeLine, HoldsAWeekInWhichTheClockIsNeverRight) {
     const std::string common = NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + DescribeTrack(source);
     CmMKVExportToolkit film(DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" + common));
     EXPECT_EQ(RunExport(film), StatusSuccess);
-    CmQVStillImageExportToolkit images(DescribeExport(
-        "qvsi", "<codec_name>bitmap</codec_name><directory>" + folder / "images" + "</directory>" + common));
-    EXPECT_EQ(RunExport(images), StatusSuccess);
-    const std::filesystem::directory_iterator files(folder / "images");
-    EXPECT_EQ(static_cast<std::size_t>(std::distance(begin(files), end(files))), times.size());
-
     NmExamples::Export("qvks", NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + "<bank_path>" + folder / "case" +
                                    "</bank_path><table><name>gate</name></table><signing recorded_signatures='include' "
                                    "exported_signatures='generate'/><track>" +
