@@ -86,6 +86,7 @@ private:
     // Returns nothing if the repair information asks to stop.
     std::optional<SmRecoveredBank> LoadTables(ImStorageBank& bank, const SmBankInfo& info,
                                               TableDatabaseScope& catalogue, SmRepairInfo& repairInfo);
+    void DeleteCamerasOf(const ImStorageBank& bank);
     void UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBank& recovered, bool populate);
     void CheckNamesAreFree(const SmRecoveredBank& recovered) const;
     void AnnounceTables(const ImStorageBank& bank, const SmRecoveredBank& recovered);

@@ -1406,6 +1406,27 @@ TEST_P(Engine, ADeletionDuringARepairIsFinalUnlessStickersMayLockTheRecords) {
     EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
 }
 
+TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {
+    for (const char* const name : {"Gate", "Door"}) {
+        db.Record(name, "b", 0, 3);
+        db.Split(name);
+        db.Record(name, "b", 3, 5);
+    }
+    db->Public_SetStickers({{"Door", {"case", TimeOfRecord(1), TimeOfRecord(2)}}});
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    for (const char* const name : {"Gate", "Door"}) {
+        db.Record(name, "a", 5, 6);
+        db->Public_DeleteTable(name, Everything);
+    }
+    db.Record("Gate", "a", 6, 8);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->OpenMonitoredBanks(db.repairInfo);
+    db.RunRepairs();
+    EXPECT_EQ(db.Read("Gate"), Numbers(6, 8));
+    EXPECT_THAT(db.Read("Door"), Contains(1)) << "A sticker locks this.";
+}
+
 TEST_P(Engine, ASplitThatCannotBeTakenBackLosesNothing) {
     // The live table's folder moves away. After that, the disk refuses every move.
     struct SmStubbornDisk : CmForwardingFiles {
