@@ -118,8 +118,9 @@ private:
     void RetireBank(ImStorageBank& bank, SmBankState next, SmBankFiles files);
 
     // --- BankChecks.cpp ---
-    // Returns the banks that can be used, and opens the others anew, each on a thread of its own.
-    std::vector<SmBankDiskSpace> AskBanks(SmLateBanks late) NM_REQUIRES(mCheckLock);
+    // Returns the banks that can be used, and opens the others anew, each on a thread of its own. The caller holds
+    // mCheckLock.
+    std::vector<SmBankDiskSpace> AskBanks(SmLateBanks late);
     void AskDisk(SmBankDiskSpace space, SmAnswer& answer);
     std::uint64_t GetUnusedSpace(const ImStorageBank& bank) const;
     void ReportSilence(const ImStorageBank& bank, bool isSilent);

@@ -1400,6 +1400,14 @@ TEST_P(Engine, ADeletionDuringARepairIsFinalUnlessStickersMayLockTheRecords) {
     db->Public_DeleteSticker("Gate", "case");
     kill();
     db->Public_SetStickers({});
+    db->Public_MakeTableArchiveOfOtherTable("Gate", "Door");
+    db.RunRepairs();
+    db.Record("Door", "a", 4, 5);
+    EXPECT_EQ(db.Read("Door"), Numbers(0, 5)) << "The recording follows its camera.";
+    db->Public_DeleteTable("Door", Everything);
+
+    kill();
+    db->Public_SetStickers({});
     db->Public_DeleteTable("Gate", Everything);
     db.RunRepairs();
     RestartWithoutCache();

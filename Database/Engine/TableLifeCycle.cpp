@@ -175,6 +175,19 @@ void CmTableLifeCycle::DeleteTableInRepair(const NmFile::CmDirectory& folder, co
     }
 }
 
+void CmTableLifeCycle::ChangeLiveTableOfRepair(const NmFile::CmDirectory& folder, const std::string& previous,
+                                               const std::string& liveName) {
+    const NmFile::CmDirectory directory(folder.GetParentPath());
+    ImStorageBank& bank = mContext.banks.FindExistingBank(directory);
+    bank.BeginChange();
+    const std::shared_ptr<CmTableBank> tableBank = bank.CreateTableBankFromRepair(folder.GetName());
+    tableBank->SetArchiveSource(liveName);
+    tableBank->SaveConfiguration();
+    CmDatabaseStorage::WriteRepairFile(folder, liveName);
+    mContext.archiveMap.InheritStickers(liveName, previous, AllTime);
+    mContext.waitingTables.Add(directory, folder.GetName(), {.wait = SmTableWait::ForRepair, .camera = liveName});
+}
+
 void CmTableLifeCycle::AbandonTable(CmTable& table) {
     const CmTablePtr registered = mContext.tables.RemoveTable(table.GetName());
     table.ReleaseAndDeactivate();
