@@ -1398,6 +1398,7 @@ TEST_P(Engine, ADeletionDuringARepairIsFinalUnlessStickersMayLockTheRecords) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 4));
 
     db->Public_DeleteSticker("Gate", "case");
+    db->Public_DeleteTable("Gate", Everything);
     kill();
     db->Public_SetStickers({});
     db->Public_MakeTableArchiveOfOtherTable("Gate", "Door");
