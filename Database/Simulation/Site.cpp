@@ -127,6 +127,7 @@ void CmSite::Record(SmCamera& camera, const CmTimeSlice& time) {
         camera.recorder->Write(columns, batch);
     });
     if (!isAcknowledged) return;
+    camera.hasSettings = true;
     records.back().fate = camera.isWaiting ? SmFate::Waiting : SmFate::Kept;
     records.back().hasMotion = hasMotion;
 }
@@ -376,6 +377,7 @@ void CmSite::Search(const SmCamera& camera, CmCursor& cursor) {
 template <class Request>
 bool CmSite::Ask(const Request& request) {
     if (IsServerDown()) return false;
+    mClock.SetWallTime(mNow);  // Pauses between retries have moved it.
     try {
         request();
     } catch (const CmError&) {
@@ -390,9 +392,9 @@ void CmSite::AskUntilDone(const Request& request) {
 }
 
 void CmSite::OpenRecorder(SmCamera& camera) {
-    const bool isNew = !mDatabase->Public_TableExists(camera.name, SmArchives::Exclude);
+    if (!mDatabase->Public_TableExists(camera.name, SmArchives::Exclude)) camera.hasSettings = false;
     camera.recorder = std::make_unique<CmTestRecorder>(*mDatabase, camera.name, GetPath(mDisks[camera.disk]));
-    if (isNew && !camera.preBuffer.empty())
+    if (!camera.hasSettings && !camera.preBuffer.empty())
         mDatabase.ConfigureTable(
             camera.name, "<prebuffer_mode>" + camera.preBuffer + "</prebuffer_mode><buffered_millisecs_to_keep>" +
                              std::to_string((Hour * 4).GetMilliseconds()) + "</buffered_millisecs_to_keep>");

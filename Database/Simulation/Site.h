@@ -30,6 +30,7 @@ struct SmCamera {
     std::size_t disk;       // Where it records.
     std::string preBuffer;  // Where records wait for an event, or empty if it records all the time.
     std::string label = name;
+    bool hasSettings = false;     // The server has confirmed them.
     bool isWaiting = false;       // For an event.
     std::size_t firstAtRisk = 0;  // A power cut may take this record and all later ones.
     CmTimeSpan clockError{};
