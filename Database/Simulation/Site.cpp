@@ -27,7 +27,6 @@ std::string PayloadOf(const SmCamera& camera, std::size_t number) {
 }  // namespace
 
 // Some kinds of events are switched off, because the database doesn't keep its promises there yet.
-constexpr bool ClocksJump = false;            // Some records are played twice, and others not at all.
 constexpr bool RenamesDuringRepairs = false;  // What is repaired later stays with the old name.
 constexpr bool PreBuffersAreOnDisk = false;   // Dropped records come back after a kill.
 
@@ -37,7 +36,7 @@ const std::vector<CmSite::SmEvent> CmSite::Events = {
     {"The server restarts", 2, &CmSite::RestartServer},
     {"The server will be killed", 5, &CmSite::KillServerSoon},
     {"The power will fail", 3, &CmSite::CutPowerSoon},
-    {"A camera's clock is set", ClocksJump ? 3 : 0, &CmSite::SetCameraClock},
+    {"A camera's clock is set", 3, &CmSite::SetCameraClock},
     {"A camera is deleted with its recordings", 1, &CmSite::DeleteCamera},
     {"A sticker is added", 3, &CmSite::AddSticker},
     {"A sticker is removed", 2, &CmSite::RemoveSticker},
