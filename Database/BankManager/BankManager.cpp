@@ -22,17 +22,14 @@ auto HasAlternateId(const std::string& alternateId) {
 // --- Records ---
 
 const CmBankManager::SmRecord* CmBankManager::FindRecord(const CmDirectory& directory) const {
-    const auto record = std::find_if(mRecords.begin(), mRecords.end(),
-                                     [&](const SmRecord& each) { return each.directory == directory; });
-    return record != mRecords.end() ? &*record : nullptr;
-}
-
-CmBankManager::SmRecord* CmBankManager::FindRecord(const CmDirectory& directory) {
-    return const_cast<SmRecord*>(std::as_const(*this).FindRecord(directory));
+    for (const SmRecord& record : mRecords)
+        if (record.directory == directory) return &record;
+    return nullptr;
 }
 
 CmBankManager::SmRecord& CmBankManager::GetRecord(const CmDirectory& directory) {
-    if (SmRecord* const record = FindRecord(directory)) return *record;
+    for (SmRecord& record : mRecords)
+        if (record.directory == directory) return record;
     return mRecords.emplace_back(SmRecord{.directory = directory});
 }
 
@@ -326,18 +323,18 @@ void CmBankManager::CompleteArrival(const ImStorageBank& bank) {
 
 ImStorageBank* CmBankManager::BeginRemoval(const CmDirectory& directory, SmBankState next) {
     const CmScopedCriticalSectionLock lock(mLock);
-    SmRecord* const record = FindRecord(directory);
-    if (record == nullptr || (!IsWanted(directory) && record->state != SmBankState::Opening))
+    SmRecord& record = GetRecord(directory);
+    if (!record.IsInUse() && !record.IsUnavailable() && record.state != SmBankState::Opening)
         NM_THROW(NmError::CmIntegrityError, "Could not remove bank. It has not been added!",
                  NmError::CmIntegrityErrorCode::OutOfRange);
-    if (next == SmBankState::Absent) record->wasInUse = false;
-    record->next = next;
-    if (record->state == SmBankState::Unavailable) record->state = next;
-    if (record->opening != nullptr) record->opening->RequestStop();
-    if (record->state == SmBankState::Opening) record->state = SmBankState::Leaving;
-    if (!record->IsInUse()) return nullptr;
-    record->state = SmBankState::Leaving;
-    return mRemovedBanks.emplace_back(std::move(record->bank)).get();
+    if (next == SmBankState::Absent) record.wasInUse = false;
+    record.next = next;
+    if (record.state == SmBankState::Unavailable) record.state = next;
+    if (record.opening != nullptr) record.opening->RequestStop();
+    if (record.state == SmBankState::Opening) record.state = SmBankState::Leaving;
+    if (!record.IsInUse()) return nullptr;
+    record.state = SmBankState::Leaving;
+    return mRemovedBanks.emplace_back(std::move(record.bank)).get();
 }
 
 void CmBankManager::EndRemoval(const ImStorageBank& bank) {
@@ -382,8 +379,20 @@ bool CmBankManager::IsToBeWritable(const ImStorageBank& bank) const {
 
 bool CmBankManager::NoteSilence(const ImStorageBank& bank, bool isSilent) {
     const CmScopedCriticalSectionLock lock(mLock);
-    SmRecord* const record = FindRecord(bank.GetDirectory());
-    return record != nullptr && record->bank.get() == &bank && std::exchange(record->isSilent, isSilent) != isSilent;
+    SmRecord& record = GetRecord(bank.GetDirectory());
+    return record.bank.get() == &bank && std::exchange(record.isSilent, isSilent) != isSilent;
+}
+
+void CmBankManager::NoteDeletedCamera(const std::string& name) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    for (SmRecord& record : mRecords)
+        if (record.IsUnavailable())
+            record.deletedCameras[name] = NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Now);
+}
+
+CmBankManager::CmDeletedCameras CmBankManager::TakeDeletedCameras(const CmDirectory& directory) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return std::exchange(GetRecord(directory).deletedCameras, {});
 }
 
 // --- Configuration updates ---

@@ -27,6 +27,7 @@
 #include "Database/Events/EventSink.h"
 #include "Database/Storage/Storage.h"
 #include "Database/StorageBank/StorageBank.h"
+#include "Database/Table/NameOrder.h"
 #include "Primitives/Lock/CriticalSection.h"
 
 namespace NmDatabase {
@@ -68,6 +69,7 @@ class CmBankManager {
 
 public:
     using CmDirectory = NmFile::CmDirectory;
+    using CmDeletedCameras = CmNameMap<NmTimeStamp::CmTimeStamp>;
 
     // The right to open a bank. Nobody else opens the same folder or alternate id as long as it exists. Its repair
     // information asks to stop if the bank is removed meanwhile.
@@ -164,6 +166,10 @@ public:
     bool IsInDocument(const CmDirectory& directory) const;
     // Returns true if the bank is open for reading only because its disk was read-only.
     bool IsToBeWritable(const ImStorageBank& bank) const;
+    // A client has deleted the camera with all its recordings. Those in the unavailable banks go when these return.
+    void NoteDeletedCamera(const std::string& name);
+    // Returns the cameras that were deleted while the bank was away, each with the time, and forgets them.
+    CmDeletedCameras TakeDeletedCameras(const CmDirectory& directory);
     // Notes whether the bank's disk answers. Returns true if that has changed.
     bool NoteSilence(const ImStorageBank& bank, bool isSilent);
 
@@ -188,6 +194,7 @@ private:
         bool wasInUse = false;
         bool isInDocument = false;
         bool isSilent = false;
+        CmDeletedCameras deletedCameras{};
         std::string givenPath{};
         SmBankConfigurationUpdate pendingConfiguration{};
 
@@ -197,8 +204,9 @@ private:
         }
     };
 
-    SmRecord* FindRecord(const CmDirectory& directory) NM_REQUIRES(mLock);
+    // Returns null if there is none.
     const SmRecord* FindRecord(const CmDirectory& directory) const NM_REQUIRES(mLock);
+    // Makes one if there is none.
     SmRecord& GetRecord(const CmDirectory& directory) NM_REQUIRES(mLock);
     // Copies of the records of the banks in use. They keep their banks alive.
     std::list<SmRecord> CopyBanks() const;

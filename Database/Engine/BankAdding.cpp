@@ -6,6 +6,7 @@
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Workers/Monitors.h"
+#include "Primitives/Common/Strings.h"
 #include "Primitives/GUID/GUID.h"
 #include "Primitives/Lock/GiveWay.h"
 
@@ -129,6 +130,7 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
     RecoverTables(bank);
     // Some of its live tables may have replaced those of other banks, which become archives.
     mRecoveries.Wait(PatienceWithOthers);
+    DeleteCamerasOf(bank);
     if (mContext.banks.IsToBeWritable(bank))
         mContext.events.PostEvent(
             bank.CreateEvent(SmEventId::BankNotWritable, SmSeverity::Error,
@@ -136,6 +138,29 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
                                  "' is read-only! Its recordings can be played, but no camera can record to it until "
                                  "the disk can be written again."));
     return true;
+}
+
+// A client has deleted these cameras while the bank was away. What was recorded after that, on another server, stays.
+void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
+    const CmDirectory& directory = bank.GetDirectory();
+    for (const auto& [camera, time] : mContext.banks.TakeDeletedCameras(directory)) {
+        for (const CmDirectory& folder : mContext.waitingTables.FindRepairs(camera))
+            if (CmDirectory(folder.GetParentPath()) == directory && !mContext.MayBeLocked(camera))
+                Attempt([&, &camera = camera] { mLifeCycle.DeleteTableInRepair(folder, camera); });
+        CmTableList tables = mContext.tables.GetTablesInDirectory(directory, SmArchives::Include);
+        // A live table can only be deleted after its archives.
+        tables.sort([](const auto& a, const auto& b) { return a->IsLiveTable() < b->IsLiveTable(); });
+        for (const CmTablePtr& table : tables) {
+            const std::string name = table->GetName(), source = table->GetArchiveSource();
+            if (!NmCommon::EqualsNoCase(source.empty() ? name : source, camera) || table->GetRecordingTime() > time)
+                continue;
+            Attempt([&] {
+                TableReservationsScope scope(mContext.reservations);
+                mContext.WaitAndReserve(scope, name);
+                if (!mContext.archiveMap.TableHasArchives(name)) (void)mLifeCycle.DeleteTableUnlessLocked(name);
+            });
+        }
+    }
 }
 
 std::unique_ptr<ImStorageBank> CmBankOperations::PrepareBank(const SmBankInfo& info) {

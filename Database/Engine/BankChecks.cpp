@@ -61,7 +61,12 @@ std::vector<SmBankDiskSpace> CmBankOperations::CheckBanks(SmLateBanks late) {
 void CmBankOperations::CheckBankAvailability() {
     NmThread::CmCriticalSectionLock lock(mCheckLock, /*lockNow=*/false);
     // If another thread is asking the disks, its answers will do.
-    if (lock.TryLock()) Attempt([&] { AskBanks(SmLateBanks::Leave); });
+    if (!lock.TryLock()) return;
+    try {
+        AskBanks(SmLateBanks::Leave);
+    } catch (const CmError&) {
+        // The disk check repeats it.
+    }
 }
 
 std::vector<SmBankDiskSpace> CmBankOperations::AskBanks(SmLateBanks late) {

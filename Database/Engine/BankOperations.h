@@ -86,6 +86,7 @@ private:
     // Returns nothing if the repair information asks to stop.
     std::optional<SmRecoveredBank> LoadTables(ImStorageBank& bank, const SmBankInfo& info,
                                               TableDatabaseScope& catalogue, SmRepairInfo& repairInfo);
+    void DeleteCamerasOf(const ImStorageBank& bank);
     void UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBank& recovered, bool populate);
     void CheckNamesAreFree(const SmRecoveredBank& recovered) const;
     void AnnounceTables(const ImStorageBank& bank, const SmRecoveredBank& recovered);
@@ -117,8 +118,9 @@ private:
     void RetireBank(ImStorageBank& bank, SmBankState next, SmBankFiles files);
 
     // --- BankChecks.cpp ---
-    // Returns the banks that can be used, and opens the others anew, each on a thread of its own.
-    std::vector<SmBankDiskSpace> AskBanks(SmLateBanks late) NM_REQUIRES(mCheckLock);
+    // Returns the banks that can be used, and opens the others anew, each on a thread of its own. The caller holds
+    // mCheckLock.
+    std::vector<SmBankDiskSpace> AskBanks(SmLateBanks late);
     void AskDisk(SmBankDiskSpace space, SmAnswer& answer);
     std::uint64_t GetUnusedSpace(const ImStorageBank& bank) const;
     void ReportSilence(const ImStorageBank& bank, bool isSilent);

@@ -1,7 +1,6 @@
 #include "Database/Engine/EngineContext.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Catalogue/TableDatabase.h"
@@ -88,10 +87,8 @@ bool CmEngineContext::IsKnownTable(const std::string& name) const {
 }
 
 bool CmEngineContext::MayBeLocked(const std::string& camera) const {
-    using NmTimeStamp::CmTimeStamp;
-    constexpr std::uint64_t end = std::numeric_limits<std::int64_t>::max();
     if (camera.empty()) return !archiveMap.GetStickerSet().stickers.empty();
-    return archiveMap.HasStickerInTimeSlice(camera, {CmTimeStamp(), CmTimeStamp::FromTicks(end)});
+    return archiveMap.HasStickerInTimeSlice(camera, AllTime);
 }
 
 void CmEngineContext::CheckBankIsInUse(const CmTable& table) const {

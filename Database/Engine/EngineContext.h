@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <exception>
+#include <limits>
 #include <map>
 #include <memory>
 #include <string>
@@ -40,6 +41,10 @@ class ImBankAvailabilityMonitor;
 
 using CmTablePtr = std::shared_ptr<CmTable>;
 using RecoveryAction = ITableDatabase::RecoveryAction;
+
+// For records whose times are not known.
+inline constexpr NmTimeStamp::CmTimeSlice AllTime{
+    NmTimeStamp::CmTimeStamp(), NmTimeStamp::CmTimeStamp::FromTicks(std::numeric_limits<std::int64_t>::max())};
 
 struct SmEngineServices {
     ImEventSink& events;

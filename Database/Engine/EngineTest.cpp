@@ -1398,12 +1398,42 @@ TEST_P(Engine, ADeletionDuringARepairIsFinalUnlessStickersMayLockTheRecords) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 4));
 
     db->Public_DeleteSticker("Gate", "case");
+    db->Public_DeleteTable("Gate", Everything);
+    kill();
+    db->Public_SetStickers({});
+    db->Public_MakeTableArchiveOfOtherTable("Gate", "Door");
+    db.RunRepairs();
+    db.Record("Door", "a", 4, 5);
+    EXPECT_EQ(db.Read("Door"), Numbers(0, 5)) << "The recording follows its camera.";
+    db->Public_DeleteTable("Door", Everything);
+
     kill();
     db->Public_SetStickers({});
     db->Public_DeleteTable("Gate", Everything);
     db.RunRepairs();
     RestartWithoutCache();
     EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
+}
+
+TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {
+    for (const char* const name : {"Gate", "Door"}) {
+        db.Record(name, "b", 0, 3);
+        db.Split(name);
+        db.Record(name, "b", 3, 5);
+    }
+    db->Public_SetStickers({{"Door", {"case", TimeOfRecord(1), TimeOfRecord(2)}}});
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    for (const char* const name : {"Gate", "Door"}) {
+        db.Record(name, "a", 5, 6);
+        db->Public_DeleteTable(name, Everything);
+    }
+    db.Record("Gate", "a", 6, 8);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->OpenMonitoredBanks(db.repairInfo);
+    db.RunRepairs();
+    EXPECT_EQ(db.Read("Gate"), Numbers(6, 8));
+    EXPECT_THAT(db.Read("Door"), Contains(1)) << "A sticker locks this.";
 }
 
 TEST_P(Engine, ASplitThatCannotBeTakenBackLosesNothing) {

@@ -199,6 +199,7 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
     WrapErrors<CmDatabaseError>(NM_LOCATION, message, SmErrorKind::MakeTableAnArchive, [&] {
         TableReservationsScope scope(mContext.reservations);
         CmNameSet archives;
+        std::vector<NmFile::CmDirectory> repairs;
         {
             // Without this lock, an archive could reach another bank, and get another name, before it is reserved.
             const CmScopedCriticalSectionLock lock(mContext.mainLock);
@@ -217,7 +218,10 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
             };
             reserve(name);
             for (const std::string& each : archives) reserve(each);
+            repairs = mContext.waitingTables.FindRepairs(name);
+            for (const NmFile::CmDirectory& folder : repairs) scope.ReserveTable(folder.GetName());
         }
+        for (const NmFile::CmDirectory& folder : repairs) mLifeCycle.ChangeLiveTableOfRepair(folder, name, liveName);
         // One is open at a time, because a camera can have more archives than the process has descriptors.
         for (const std::string& each : archives) ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName);
 

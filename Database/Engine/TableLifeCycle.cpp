@@ -119,18 +119,22 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
     const SmArchiveTableSelection plan = map.SelectArchiveTables(*named, options);
     if (plan.incomplete) ThrowWouldOrphan(name);
     const bool ignoreStickers = (options & SmSelectTables::IgnoreStickers) != 0;
+    const bool deletesNamed = (options & SmSelectTables::Table) != 0;
     // Check this before the first archive is deleted. Locked archives of a live table are left out of the plan.
-    if ((options & SmSelectTables::Table) != 0 && !ignoreStickers && map.IsLocked(*named)) ThrowLocked(name);
-
-    const std::vector<NmFile::CmDirectory> repairs = mContext.waitingTables.FindRepairs(name);
-    for (const NmFile::CmDirectory& folder : repairs) {
-        const bool isSameBank =
-            NmFile::CmDirectory(folder.GetParentPath()) == NmFile::CmDirectory(named->GetParentPath());
-        if ((options & (isSameBank ? SmSelectTables::ArchivesInSameBank : SmSelectTables::ArchivesInOtherBanks)) == 0)
-            ThrowWouldOrphan(name);
-        if (!ignoreStickers && mContext.MayBeLocked(name)) ThrowLocked(name);
-    }
+    if (deletesNamed && !ignoreStickers && map.IsLocked(*named)) ThrowLocked(name);
+    std::vector<NmFile::CmDirectory> repairs = mContext.waitingTables.FindRepairs(name);
+    std::erase_if(repairs, [&](const NmFile::CmDirectory& folder) {
+        const bool isSameBank = CmNameSet{named->GetParentPath()}.contains(folder.GetParentPath());
+        const auto option = isSameBank ? SmSelectTables::ArchivesInSameBank : SmSelectTables::ArchivesInOtherBanks;
+        const bool isSelected = (options & option) != 0, isLocked = !ignoreStickers && mContext.MayBeLocked(name);
+        if (deletesNamed && !isSelected) ThrowWouldOrphan(name);
+        if (deletesNamed && isLocked) ThrowLocked(name);
+        return !isSelected || isLocked;
+    });
     for (const NmFile::CmDirectory& folder : repairs) DeleteTableInRepair(folder, name);
+    constexpr std::uint16_t everything =
+        SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks;
+    if ((options & everything) == everything && named->IsLiveTable()) mContext.banks.NoteDeletedCamera(name);
 
     for (const SmArchiveTableEntry& entry : plan.entries) {
         TableReservationsScope scope(mContext.reservations);
@@ -169,6 +173,19 @@ void CmTableLifeCycle::DeleteTableInRepair(const NmFile::CmDirectory& folder, co
         mContext.waitingTables.Add(directory, name, {.wait = SmTableWait::ForRepair, .camera = camera});
         throw;
     }
+}
+
+void CmTableLifeCycle::ChangeLiveTableOfRepair(const NmFile::CmDirectory& folder, const std::string& previous,
+                                               const std::string& liveName) {
+    const NmFile::CmDirectory directory(folder.GetParentPath());
+    ImStorageBank& bank = mContext.banks.FindExistingBank(directory);
+    bank.BeginChange();
+    const std::shared_ptr<CmTableBank> tableBank = bank.CreateTableBankFromRepair(folder.GetName());
+    tableBank->SetArchiveSource(liveName);
+    tableBank->SaveConfiguration();
+    CmDatabaseStorage::WriteRepairFile(folder, liveName);
+    mContext.archiveMap.InheritStickers(liveName, previous, AllTime);
+    mContext.waitingTables.Add(directory, folder.GetName(), {.wait = SmTableWait::ForRepair, .camera = liveName});
 }
 
 void CmTableLifeCycle::AbandonTable(CmTable& table) {

@@ -67,6 +67,11 @@ public:
     // Deletes what the SmSelectTables options cover, waiting for each name. Of a live table's archives, those that
     // stickers lock stay. Throws if stickers lock the named table itself.
     void DeleteTables(const std::string& name, std::uint16_t options);
+    // Deletes a folder with records of the camera that waits for its repair.
+    void DeleteTableInRepair(const NmFile::CmDirectory& folder, const std::string& camera);
+    // Hands such a folder to another live table. The caller has reserved the folder's name.
+    void ChangeLiveTableOfRepair(const NmFile::CmDirectory& folder, const std::string& previous,
+                                 const std::string& liveName);
     // Takes a table out of use without touching its folder, which the next opening of the bank examines.
     void AbandonTable(CmTable& table);
     // Replaces a table that a failure has deactivated by a new object for the same folder, so that clients can open it
@@ -99,8 +104,6 @@ private:
     void CheckNewTable(ImStorageBank& bank, const std::string& name);
     void DiscardNewFolder(ImStorageBank& bank, const std::string& name);
     CmTablePtr CreateAndOpenTable(const SmCreateTable& request, RecoveryAction action);
-    // Deletes a folder with records of the camera that waits for its repair.
-    void DeleteTableInRepair(const NmFile::CmDirectory& folder, const std::string& camera);
     CmTablePtr OpenExistingTable(const CmTablePtr& table, const SmCreateTable& request);
     void PostOfflineConfigurationError(const NmError::CmError& error);
 

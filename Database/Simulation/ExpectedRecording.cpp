@@ -24,8 +24,8 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
         // Limits and stickers apply to whole tables, so what lies beside a limit may be kept or deleted.
         const CmTimeSlice table(record.time.GetBegin() - SplitLength, record.time.GetEnd() + SplitLength);
         const bool mayBeThinned =
-            isThinned && record.arrival <= now - ThinningAge && record.time.GetBegin() < lastPlayed + ThinningStep;
-        const bool mayBeDeleted = (record.arrival <= now - MaxAge || mayBeThinned) && !IsLocked(record.time);
+            isThinned && IsOlderThan(ThinningAge, record, now) && record.time.GetBegin() < lastPlayed + ThinningStep;
+        const bool mayBeDeleted = (IsOlderThan(MaxAge, record, now) || mayBeThinned) && !IsLocked(record.time);
         const bool mustBeDeleted = record.arrival < now - MaxAge - SplitLength * 2 && !IsLocked(table);
 
         const char* fault = nullptr;

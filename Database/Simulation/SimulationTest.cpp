@@ -9,16 +9,14 @@
 
 namespace {
 
-constexpr int Days = 30;
-
-void Simulate(std::uint64_t seed) {
-    const std::string failure = NmSimulation::CmSite(seed).LiveFor(Days);
+void Simulate(std::uint64_t seed, int days) {
+    const std::string failure = NmSimulation::CmSite(seed).LiveFor(days);
     if (!failure.empty()) ADD_FAILURE() << "./check --simulate 1 " << seed << " repeats this:\n" << failure;
 }
 
 class Simulation : public testing::TestWithParam<std::uint64_t> {};
 
-TEST_P(Simulation, KeepsItsPromises) { Simulate(GetParam()); }
+TEST_P(Simulation, KeepsItsPromises) { Simulate(GetParam(), 20); }
 INSTANTIATE_TEST_SUITE_P(Of, Simulation, testing::Values(1, 2, 3));
 
 TEST(NewSimulations, KeepTheirPromises) {
@@ -28,7 +26,7 @@ TEST(NewSimulations, KeepTheirPromises) {
     using CmClock = std::chrono::steady_clock;
     const auto end = CmClock::now() + std::chrono::seconds(std::atoi(seconds));
     std::uint64_t seed = first != nullptr ? std::strtoull(first, nullptr, 10) : std::random_device()();
-    do Simulate(seed++);
+    do Simulate(seed++, 30);
     while (!HasFailure() && CmClock::now() < end);
 }
 

@@ -27,7 +27,6 @@ std::string PayloadOf(const SmCamera& camera, std::size_t number) {
 }  // namespace
 
 // Some kinds of events are switched off, because the database doesn't keep its promises there yet.
-constexpr bool ClocksJump = false;            // Some records are played twice, and others not at all.
 constexpr bool RenamesDuringRepairs = false;  // What is repaired later stays with the old name.
 constexpr bool PreBuffersAreOnDisk = false;   // Dropped records come back after a kill.
 
@@ -36,7 +35,8 @@ const std::vector<CmSite::SmEvent> CmSite::Events = {
     {"A recorder restarts", 10, &CmSite::RestartRecorder},
     {"The server restarts", 2, &CmSite::RestartServer},
     {"The server will be killed", 5, &CmSite::KillServerSoon},
-    {"A camera's clock is set", ClocksJump ? 3 : 0, &CmSite::SetCameraClock},
+    {"The power will fail", 3, &CmSite::CutPowerSoon},
+    {"A camera's clock is set", 3, &CmSite::SetCameraClock},
     {"A camera is deleted with its recordings", 1, &CmSite::DeleteCamera},
     {"A sticker is added", 3, &CmSite::AddSticker},
     {"A sticker is removed", 2, &CmSite::RemoveSticker},
@@ -79,9 +79,9 @@ std::string CmSite::LiveFor(int days) {
             mClock.SetWallTime(mNow += Hour);
             for (SmCamera& camera : mCameras) RecordHour(camera);
             RunBackgroundTasks();
-            if (mFiles.HasStruck()) RestartServer();
+            if (IsServerDown()) RestartServer();
             HappenAtRandom();
-            if (mFiles.HasStruck()) RestartServer();
+            if (IsServerDown()) RestartServer();
             if (hour % 24 == 0) Compare();
         }
         return {};
@@ -126,6 +126,7 @@ void CmSite::Record(SmCamera& camera, const CmTimeSlice& time) {
         camera.recorder->Write(columns, batch);
     });
     if (!isAcknowledged) return;
+    camera.hasSettings = true;
     records.back().fate = camera.isWaiting ? SmFate::Waiting : SmFate::Kept;
     records.back().hasMotion = hasMotion;
 }
@@ -178,6 +179,14 @@ void CmSite::RestartServer() {
 
 void CmSite::KillServerSoon() { mFiles.FailAt(1 + Draw(3000)); }
 
+void CmSite::CutPowerSoon() {
+    using SmLoss = CmPowerCut::SmLoss;
+    constexpr SmLoss losses[] = {SmLoss::Everything, SmLoss::ContentsOnly, SmLoss::NamesOnly};
+    StopServer();
+    mPower.emplace(mDatabase.folder.GetPath(), 1 + Draw(3000), losses[Draw(std::size(losses))]);
+    StartServer();
+}
+
 // A clock without a battery says 1970 after a loss of power.
 void CmSite::SetCameraClock() {
     SmCamera& camera = DrawCamera();
@@ -225,7 +234,7 @@ void CmSite::RemoveSticker() {
 
 // The disk's folder gives way to an empty mount point.
 void CmSite::TakeOutDisk() {
-    if (IsAnyDiskAway()) return;
+    if (IsAnyDiskAway() || mPower) return;
     SmDisk& disk = mDisks[static_cast<std::size_t>(Draw(static_cast<int>(mDisks.size())))];
     fs::rename(GetPath(disk), GetPath(disk) + ".away");
     disk.isAway = true;
@@ -366,13 +375,14 @@ void CmSite::Search(const SmCamera& camera, CmCursor& cursor) {
 
 template <class Request>
 bool CmSite::Ask(const Request& request) {
-    if (mFiles.HasStruck()) return false;
+    if (IsServerDown()) return false;
+    mClock.SetWallTime(mNow);  // Pauses between retries have moved it.
     try {
         request();
     } catch (const CmError&) {
-        if (!mFiles.HasStruck()) throw;
+        if (!IsServerDown()) throw;
     }
-    return !mFiles.HasStruck();
+    return !IsServerDown();
 }
 
 template <class Request>
@@ -381,20 +391,25 @@ void CmSite::AskUntilDone(const Request& request) {
 }
 
 void CmSite::OpenRecorder(SmCamera& camera) {
-    const bool isNew = !mDatabase->Public_TableExists(camera.name, SmArchives::Exclude);
+    if (!mDatabase->Public_TableExists(camera.name, SmArchives::Exclude)) camera.hasSettings = false;
     camera.recorder = std::make_unique<CmTestRecorder>(*mDatabase, camera.name, GetPath(mDisks[camera.disk]));
-    if (isNew && !camera.preBuffer.empty())
+    if (!camera.hasSettings && !camera.preBuffer.empty())
         mDatabase.ConfigureTable(
             camera.name, "<prebuffer_mode>" + camera.preBuffer + "</prebuffer_mode><buffered_millisecs_to_keep>" +
                              std::to_string((Hour * 4).GetMilliseconds()) + "</buffered_millisecs_to_keep>");
 }
 
-// Drops the records that wait for an event.
+// Drops the records that wait for an event. Closing stores all others.
 void CmSite::CloseRecorder(SmCamera& camera) {
+    std::vector<SmExpectedRecord>& records = camera.expected.records;
     camera.recorder.reset();
     camera.isWaiting = false;
-    for (SmExpectedRecord& record : camera.expected.records)
-        if (record.fate == SmFate::Waiting) record.fate = mFiles.HasStruck() ? SmFate::Unknown : SmFate::Deleted;
+    for (SmExpectedRecord& record : records)
+        if (record.fate == SmFate::Waiting) record.fate = IsServerDown() ? SmFate::Unknown : SmFate::Deleted;
+    if (mPower && IsServerDown())
+        for (std::size_t i = camera.firstAtRisk; i < records.size(); ++i)
+            if (records[i].fate == SmFate::Kept) records[i].fate = SmFate::Unknown, records[i].hasMotion = false;
+    camera.firstAtRisk = records.size();
 }
 
 // A kill may strike during the start, too.
@@ -419,7 +434,8 @@ void CmSite::StartServer() {
 void CmSite::StopServer() {
     for (SmCamera& camera : mCameras) CloseRecorder(camera);
     mDatabase.Stop();
-    if (mFiles.HasStruck()) mFiles.FailAt(CmFaultyFiles::Never);
+    mPower.reset();
+    if (IsServerDown()) mFiles.FailAt(CmFaultyFiles::Never);
 }
 
 bool CmSite::IsAnyDiskAway() const {

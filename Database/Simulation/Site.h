@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <random>
 #include <string>
 #include <vector>
@@ -29,7 +30,9 @@ struct SmCamera {
     std::size_t disk;       // Where it records.
     std::string preBuffer;  // Where records wait for an event, or empty if it records all the time.
     std::string label = name;
-    bool isWaiting = false;  // For an event.
+    bool hasSettings = false;     // The server has confirmed them.
+    bool isWaiting = false;       // For an event.
+    std::size_t firstAtRisk = 0;  // A power cut may take this record and all later ones.
     CmTimeSpan clockError{};
     CmExpectedRecording expected{};
     std::unique_ptr<NmTesting::CmTestRecorder> recorder{};  // Null while it doesn't record.
@@ -65,6 +68,7 @@ private:
     void RestartRecorder();
     void RestartServer();
     void KillServerSoon();
+    void CutPowerSoon();
     void SetCameraClock();
     void DeleteCamera();
     void AddSticker();
@@ -94,6 +98,7 @@ private:
     void CloseRecorder(SmCamera& camera);
     void StartServer();
     void StopServer();
+    bool IsServerDown() const { return mFiles.HasStruck() || (mPower && mPower->HasStruck()); }
     bool IsAnyDiskAway() const;
     std::string GetPath(const SmDisk& disk) const { return mDatabase.GetPath(disk.bank); }
 
@@ -112,6 +117,8 @@ private:
     // A killed server is one that can't change any file from some moment on.
     NmTesting::CmFaultyFiles mFiles{NmTesting::CmFaultyFiles::Never, NmTesting::CmFaultyFiles::SmFault::AllAfter, EIO};
     NmTesting::CmTestDatabase mDatabase{NmTesting::SmCatalogue::None};
+    // It follows each write and each flush, and leaves what a power cut may leave.
+    std::optional<NmTesting::CmPowerCut> mPower;
 };
 
 }  // namespace NmSimulation

@@ -8,6 +8,7 @@
 #include "Toolkits/Export/MatroskaExport/OutputFile.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Configuration/Description.h"
+#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 namespace NmToolkit {
@@ -215,12 +216,7 @@ std::uint64_t CmMKVExportToolkit::GetProgress(std::string* text) {
 
 void CmMKVExportToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
     const NmThread::CmScopedCriticalSectionLock lock(mConfigurationSection);
-    for (const auto& setting : settings) {
-        const auto earlier = std::find_if(mPendingConfiguration.begin(), mPendingConfiguration.end(),
-                                          [&](const auto& pending) { return pending.first == setting.first; });
-        if (earlier != mPendingConfiguration.end()) *earlier = setting;
-        mPendingConfiguration.push_back(setting);
-    }
+    AddLaterSettings(mPendingConfiguration, settings);
     mConfigurationChanged = true;
 }
 

@@ -9,6 +9,7 @@
 #include "Toolkits/Export/StillImages/StillImageExportConfiguration.h"
 #include "Toolkits/Export/StillImages/ToolkitPrefetchThread.h"
 #include "Toolkits/Framework/Configuration/Description.h"
+#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Playback/RecordSearch.h"
 
@@ -172,13 +173,12 @@ std::optional<std::uint64_t> CmQVStillImageExportToolkit::EstimateImages(const S
 
 void CmQVStillImageExportToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
     const NmThread::CmScopedCriticalSectionLock lock(mConfigurationSection);
-    mPendingUpdates = settings;
+    AddLaterSettings(mPendingUpdates, settings);
 }
 
 void CmQVStillImageExportToolkit::ForwardConfigurationUpdates(CmToolkitPrefetchThread& reader) {
     const NmThread::CmScopedCriticalSectionLock lock(mConfigurationSection);
-    if (mPendingUpdates) reader.SetConfigurationUpdates(std::move(*mPendingUpdates));
-    mPendingUpdates.reset();
+    reader.AddConfigurationUpdates(std::exchange(mPendingUpdates, {}));
 }
 
 ImToolkit* CreateQVStillImageExportToolkit(const std::string& description) {

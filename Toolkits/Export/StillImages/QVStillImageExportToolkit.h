@@ -69,7 +69,7 @@ private:
     std::atomic<std::uint64_t> mProgress = 0;
 
     NmThread::CmCriticalSection mConfigurationSection{"CmQVStillImageExportToolkit"};
-    std::optional<ConfigurationList> mPendingUpdates NM_GUARDED_BY(mConfigurationSection);
+    ConfigurationList mPendingUpdates NM_GUARDED_BY(mConfigurationSection);
 };
 
 ImToolkit* CreateQVStillImageExportToolkit(const std::string& description);

@@ -330,12 +330,13 @@ TEST_F(StillImages, OnlyAStopThatKeepsEndsAnEstimate) {
     }
 }
 
-TEST_F(StillImages, ForwardsTheLatestUpdate) {
+TEST_F(StillImages, ForwardsTheLatestUpdateOfEachSetting) {
     camera.AddRecords(GetJPEGClip());
     Create(0, 2000).UpdateConfiguration("token", "first");
+    toolkit->UpdateConfiguration("mask", "1x1;1");
     toolkit->UpdateConfiguration("token", "second");
     EXPECT_EQ(RunExport(*toolkit), StatusSuccess);
-    EXPECT_EQ(camera.GetConfigurationUpdates(), (ConfigurationList{{"token", "second"}}));
+    EXPECT_EQ(camera.GetConfigurationUpdates(), (ConfigurationList{{"mask", "1x1;1"}, {"token", "second"}}));
 }
 
 TEST_F(StillImages, PrefetchStaysWithinItsQueue) {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
+#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 namespace NmToolkit {
@@ -49,9 +50,9 @@ std::shared_ptr<ImData> CmToolkitPrefetchThread::GetNext(const std::function<boo
     return nullptr;
 }
 
-void CmToolkitPrefetchThread::SetConfigurationUpdates(ConfigurationList settings) {
+void CmToolkitPrefetchThread::AddConfigurationUpdates(const ConfigurationList& settings) {
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
-    mUpdates = std::move(settings);
+    AddLaterSettings(mUpdates, settings);
 }
 
 bool CmToolkitPrefetchThread::ThreadFunction(void* /*argument*/) {
@@ -78,12 +79,12 @@ void CmToolkitPrefetchThread::ReadAll() {
 }
 
 void CmToolkitPrefetchThread::ApplyConfigurationUpdates() {
-    std::optional<ConfigurationList> updates;
+    ConfigurationList updates;
     {
         const NmThread::CmScopedCriticalSectionLock lock(mSection);
         updates.swap(mUpdates);
     }
-    if (updates) mSource.GetToolkit().UpdateConfigurationList(*updates);
+    if (!updates.empty()) mSource.GetToolkit().UpdateConfigurationList(updates);
 }
 
 }  // namespace NmToolkit

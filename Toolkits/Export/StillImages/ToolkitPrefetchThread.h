@@ -11,7 +11,6 @@
 #include <exception>
 #include <functional>
 #include <memory>
-#include <optional>
 
 #include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/Thread.h"
@@ -31,7 +30,7 @@ public:
     // again after that, or after it has thrown.
     std::shared_ptr<ImData> GetNext(const std::function<bool()>& isCancelled);
     // The source gets the list before the next item is read. It replaces a list that is still waiting.
-    void SetConfigurationUpdates(ConfigurationList settings);
+    void AddConfigurationUpdates(const ConfigurationList& settings);
 
 private:
     static constexpr std::size_t QueueCapacity = 10;
@@ -46,7 +45,7 @@ private:
     std::exception_ptr mError;  // Set before the last entry is queued, and read after it was taken.
 
     NmThread::CmCriticalSection mSection{"CmToolkitPrefetchThread"};
-    std::optional<ConfigurationList> mUpdates NM_GUARDED_BY(mSection);
+    ConfigurationList mUpdates NM_GUARDED_BY(mSection);
 };
 
 }  // namespace NmToolkit

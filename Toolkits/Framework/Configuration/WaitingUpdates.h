@@ -27,6 +27,14 @@ inline bool IsUnreachable(const std::exception& error) {
            dynamic_cast<const ImBreakError*>(&error) != nullptr;
 }
 
+// Adds a later update to settings that wait to be passed on together. Each name keeps its latest values.
+inline void AddLaterSettings(ConfigurationList& waiting, const ConfigurationList& later) {
+    waiting.remove_if([&](const auto& old) {
+        return std::any_of(later.begin(), later.end(), [&](const auto& each) { return each.first == old.first; });
+    });
+    waiting.insert(waiting.end(), later.begin(), later.end());
+}
+
 class CmWaitingUpdates {
 public:
     struct SmUpdate {

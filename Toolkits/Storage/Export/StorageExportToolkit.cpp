@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Data/ExportData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Storage/Export/BankLock.h"
@@ -141,7 +142,8 @@ std::uint64_t CmQVKStorageExportToolkit::GetProgress(std::string* text) {
 
 void CmQVKStorageExportToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
     const CmScopedCriticalSectionLock lock(mPendingLock);
-    mPendingSettings = settings;
+    if (!mPendingSettings) mPendingSettings.emplace();
+    AddLaterSettings(*mPendingSettings, settings);
 }
 
 void CmQVKStorageExportToolkit::UpdateConfiguration(const std::string& name, const std::string& value) {
