@@ -26,9 +26,8 @@ std::string PayloadOf(const SmCamera& camera, std::size_t number) {
 
 }  // namespace
 
-// Some kinds of events are switched off, because the database doesn't keep its promises there yet.
-constexpr bool RenamesDuringRepairs = false;  // What is repaired later stays with the old name.
-constexpr bool PreBuffersAreOnDisk = false;   // Dropped records come back after a kill.
+// Switched off, because the database doesn't keep its promises there yet.
+constexpr bool PreBuffersAreOnDisk = false;  // Dropped records come back after a kill.
 
 const std::vector<CmSite::SmEvent> CmSite::Events = {
     {"A table is split", 10, &CmSite::SplitTable},
@@ -290,7 +289,6 @@ void CmSite::RenameCamera() {
     SmCamera& camera = DrawCamera();
     if (IsAnyDiskAway() || !camera.expected.stickers.empty()) return;
     CloseRecorder(camera);
-    if (!RenamesDuringRepairs) AskUntilDone([&] { mDatabase.RunRepairs(); });
     const std::string before = std::exchange(camera.name, camera.label + " " + std::to_string(mDiary.size()));
     AskUntilDone([&] {
         if (mDatabase->Public_TableExists(before, SmArchives::Exclude))
