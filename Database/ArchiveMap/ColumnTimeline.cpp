@@ -46,7 +46,7 @@ void CmColumnTimeline::Add(SmEntry entry) {
 SmPlayedTable CmColumnTimeline::Describe(std::size_t entry) const {
     if (entry >= mEntries.size()) return {};
     const SmEntry& found = mEntries[entry];
-    return {*found.table, found.age, found.records->first, found.records->last, found.begin != entry};
+    return {{*found.table, found.age}, found.records->first, found.records->last, found.begin != entry};
 }
 
 std::size_t CmColumnTimeline::Find(std::size_t place) const {
