@@ -125,9 +125,15 @@ void CmSharedSource::ConnectSource(const SmBranchState& branch, std::set<std::st
 
 void CmSharedSource::Disconnect(SmBranchState& branch) {
     const CmLock lock(mMutex);
-    if (branch.cycle != mCycle) return;
-    // After a failed start, a branch that is connected but idle must not keep the others from a new connection.
-    if (--mConnectedBranches > 0 && !mHasStartFailed) return;
+    for (;; mStateChanged.Wait(mMutex)) {
+        if (branch.cycle != mCycle) return;
+        // After a failed start, a branch that is connected but idle must not keep the others from a new connection.
+        if (mConnectedBranches > 1 && !mHasStartFailed) {
+            --mConnectedBranches;
+            return;
+        }
+        if (mState != SmState::Stopping) break;  // Otherwise another thread applies an update.
+    }
     EndCycle();
     const std::exception_ptr error = CallSource(SmState::Disconnecting, branch, [&] {
         ApplyPendingUpdates();
@@ -204,7 +210,7 @@ void CmSharedSource::Update(CmWaitingUpdates::SmUpdate update, SmUrgency urgency
         // Nobody reads the source, but a branch may still show its last picture.
         if (const SmState state = mState; state == SmState::Connected || state == SmState::Idle) {
             SetState(state == SmState::Idle ? SmState::Disconnecting : SmState::Stopping);
-            {
+            while (mHasPendingUpdates) {
                 const CmLock unlock(mMutex, NmThread::SmInverse::Unlock);
                 ApplyPendingUpdates();
             }

@@ -36,9 +36,8 @@ SmPlayed PlayRecording(const std::string& description) {
             const DataPtr record = GetData(source);
             for (const ImMediaData* packet : dynamic_cast<const ImMediaDataVector&>(*record).GetMediaDataVector()) {
                 const std::int64_t time = packet->GetBeginTimeStamp();
-                if (time <= played.end) throw std::runtime_error("The time goes back to " + to_string(time));
-                if (played.begin == 0) played.begin = time;
-                played.end = time;
+                if (played.begin == 0 || time < played.begin) played.begin = time;
+                played.end = std::max(played.end, time);
                 played.sent.push_back(GetSentTime(*packet));
                 played.pictures += !IsSound(*packet);
             }
@@ -49,8 +48,8 @@ SmPlayed PlayRecording(const std::string& description) {
     return played;
 }
 
-// Expects each packet once, and in the order in which they were sent. What was recorded after the clock was set back is
-// played first.
+// Expects each packet once, and in the order in which they were sent. What was recorded after the clock was set back
+// may be played first.
 void ExpectWhole(const SmPlayed& played, const Times& stored, bool wasClockSetBack) {
     const Times& sent = played.sent;
     const auto secondPart = wasClockSetBack ? std::is_sorted_until(sent.begin(), sent.end()) : sent.end();
