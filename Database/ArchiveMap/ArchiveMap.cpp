@@ -1,6 +1,7 @@
 #include "Database/ArchiveMap/ArchiveMap.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "Database/ColumnBank/ColumnNames.h"
 #include "Database/Table/Table.h"
@@ -36,15 +37,17 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
     return archive;
 }
 
-SmArchiveTableInfo GetInfo(const SmArchiveTable& archive) {
+// A gap that is filled late has old pictures, and a clock that is ahead must not keep pictures any longer.
+CmTimeSlice GetPeriod(const SmArchiveTable& archive) {
     // Only tables of earlier versions can cover more, because a clock was wrong.
     const CmTimeSlice media = archive.GetMediaSlice();
     const CmTimeSpan duration = std::min(media.GetEnd() - media.GetBegin(), CmTimeSpan::FromDays(1));
-    return {archive.name,
-            archive.archiveSource,
-            {archive.recordingTime, archive.recordingTime + duration},
-            archive.size,
-            archive.locked};
+    return {std::min(media.GetBegin(), archive.recordingTime),
+            std::min(media.GetEnd(), archive.recordingTime + duration)};
+}
+
+SmArchiveTableInfo GetInfo(const SmArchiveTable& archive) {
+    return {archive.name, archive.archiveSource, GetPeriod(archive), archive.size, archive.locked};
 }
 
 std::list<std::string> GetNames(const CmArchiveTimeline::CmArchives& archives) {
@@ -107,7 +110,9 @@ CmArchiveMap::CmTablePtr CmArchiveMap::RegisterQuietly(SmArchiveTable archive) {
     SmMappedArchive& stored = live.archives[archive.name];
     static_cast<SmArchiveTable&>(stored) = std::move(archive);
     live.timeline.Add(stored);
-    stored.placeInBank = mBanks[stored.bank].emplace(stored.recordingTime, &stored);
+    SmBankArchives& bank = mBanks[stored.bank];
+    stored.placeByRecording = bank.byRecording.emplace(stored.recordingTime, &stored);
+    stored.placeByAge = bank.byAge.emplace(GetPeriod(stored).GetBegin(), &stored);
     UpdateLock(live, stored);
     return replaced;
 }
@@ -125,9 +130,10 @@ CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(const std::string& liveName, c
 
 CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(CmTableArchiveMap& live, CmNameMap<SmMappedArchive>::iterator found) {
     SmMappedArchive& archive = found->second;
-    CmBankArchives& bank = mBanks[archive.bank];
-    bank.erase(archive.placeInBank);
-    if (bank.empty()) mBanks.erase(archive.bank);
+    SmBankArchives& bank = mBanks[archive.bank];
+    bank.byRecording.erase(archive.placeByRecording);
+    bank.byAge.erase(archive.placeByAge);
+    if (bank.byAge.empty()) mBanks.erase(archive.bank);
     live.timeline.Remove(archive);
     CmTablePtr table = std::move(archive.table);
     live.archives.erase(found);
@@ -159,11 +165,11 @@ void CmArchiveMap::RemoveArchivesOfBank(const ImStorageBank* bank) {
     for (bool done = false; !done; NmThread::GiveWay()) {
         std::vector<CmTablePtr> removed;
         const CmScopedCriticalSectionLock lock(mLock);
-        for (done = FindBank(bank).empty(); !done && removed.size() < ArchivesInPortion;
-             done = FindBank(bank).empty()) {
+        for (done = FindBank(bank).byAge.empty(); !done && removed.size() < ArchivesInPortion;
+             done = FindBank(bank).byAge.empty()) {
             // Stay with one live table, because its archives lie close together in memory. Removing the newest first
             // moves the fewest entries of its timeline.
-            const SmArchiveTable* next = FindBank(bank).rbegin()->second;
+            const SmArchiveTable* next = FindBank(bank).byRecording.rbegin()->second;
             const auto entry = mLiveTables.find(next->archiveSource);
             CmTableArchiveMap& live = entry->second;
             mChangedLiveTables.insert(entry->first);
@@ -181,7 +187,7 @@ void CmArchiveMap::RemoveArchivesOfBank(const ImStorageBank* bank) {
 
 bool CmArchiveMap::GiveUpArchivesOfBankUnlessLocked(const ImStorageBank* bank) {
     const CmScopedCriticalSectionLock lock(mLock);
-    const CmBankArchives& archives = FindBank(bank);
+    const CmArchiveOrder& archives = FindBank(bank).byRecording;
     if (std::any_of(archives.begin(), archives.end(), [](const auto& each) { return each.second->locked; }))
         return false;
     mGivenUpBanks.insert(bank);
@@ -223,8 +229,8 @@ const CmArchiveMap::CmTableArchiveMap& CmArchiveMap::FindLiveTable(const std::st
     return found == mLiveTables.end() ? none : found->second;
 }
 
-const CmArchiveMap::CmBankArchives& CmArchiveMap::FindBank(const ImStorageBank* bank) const {
-    static const CmBankArchives none;
+const CmArchiveMap::SmBankArchives& CmArchiveMap::FindBank(const ImStorageBank* bank) const {
+    static const SmBankArchives none;
     const auto found = mBanks.find(bank);
     return found == mBanks.end() ? none : found->second;
 }
@@ -318,7 +324,7 @@ SmArchiveTableSelection CmArchiveMap::SelectArchiveTables(const CmTable& table, 
 std::uint64_t CmArchiveMap::GetLockedArchiveSizeOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     std::uint64_t size = 0;
-    for (const auto& each : FindBank(bank))
+    for (const auto& each : FindBank(bank).byRecording)
         if (each.second->locked) size += each.second->size;
     return size;
 }
@@ -326,23 +332,25 @@ std::uint64_t CmArchiveMap::GetLockedArchiveSizeOfBank(const ImStorageBank* bank
 std::list<std::string> CmArchiveMap::GetLockedArchivesOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     std::list<std::string> names;
-    for (const auto& each : FindBank(bank))
+    for (const auto& each : FindBank(bank).byRecording)
         if (each.second->locked) names.push_back(each.second->name);
     return names;
 }
 
-std::optional<CmTimeStamp> CmArchiveMap::GetOldestOfBank(const ImStorageBank* bank) const {
+std::optional<ImDatabaseArchives::SmOldest> CmArchiveMap::GetOldestOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
-    const CmBankArchives& archives = FindBank(bank);
-    return archives.empty() ? std::nullopt : std::optional(archives.begin()->first);
+    const SmBankArchives& archives = FindBank(bank);
+    if (archives.byAge.empty()) return std::nullopt;
+    return SmOldest{archives.byRecording.begin()->first, archives.byAge.begin()->first};
 }
 
-std::vector<SmArchiveTableInfo> CmArchiveMap::GetPortion(const ImStorageBank* bank, std::size_t count,
+std::vector<SmArchiveTableInfo> CmArchiveMap::GetPortion(const ImStorageBank* bank,
+                                                         CmArchiveOrder SmBankArchives::*order, std::size_t count,
                                                          std::optional<CmTimeStamp>& last) const {
     if (last) NmThread::GiveWay();
     std::vector<SmArchiveTableInfo> portion;
     const CmScopedCriticalSectionLock lock(mLock);
-    const CmBankArchives& archives = FindBank(bank);
+    const CmArchiveOrder& archives = FindBank(bank).*order;
     for (auto next = last ? archives.upper_bound(*last) : archives.begin();
          next != archives.end() && (portion.size() < count || next->first == *last); ++next) {
         portion.push_back(GetInfo(*next->second));
@@ -355,18 +363,24 @@ std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesToFreeSpace(const ImStora
                                                                    CmTimeStamp olderThan,
                                                                    const CmArchiveFilter* filter) const {
     std::list<SmArchiveTableInfo> result;
-    std::optional<CmTimeStamp> last;
-    // Mostly, a few archives are enough.
-    for (std::size_t count = 8;; count = std::min(2 * count, ArchivesInPortion)) {
-        std::vector<SmArchiveTableInfo> portion = GetPortion(bank, count, last);
-        if (portion.empty()) return result;
-        for (SmArchiveTableInfo& each : portion) {
-            if (bytes == 0 && each.recorded.GetBegin() >= olderThan) return result;
-            if (filter != nullptr && !filter->Accept(each)) continue;
-            bytes -= std::min(bytes, each.size);
-            result.push_back(std::move(each));
+    std::unordered_set<std::string> judged;  // Those that the second search would find again.
+    const auto search = [&](CmArchiveOrder SmBankArchives::*order, const auto& isEnough) {
+        std::optional<CmTimeStamp> last;
+        // Mostly, a few archives are enough.
+        for (std::size_t count = 8;; count = std::min(2 * count, ArchivesInPortion)) {
+            std::vector<SmArchiveTableInfo> portion = GetPortion(bank, order, count, last);
+            if (portion.empty()) return;
+            for (SmArchiveTableInfo& each : portion) {
+                if (isEnough(each)) return;
+                if (!judged.insert(each.name).second || (filter != nullptr && !filter->Accept(each))) continue;
+                bytes -= std::min(bytes, each.size);
+                result.push_back(std::move(each));
+            }
         }
-    }
+    };
+    search(&SmBankArchives::byRecording, [&](const SmArchiveTableInfo&) { return bytes == 0; });
+    search(&SmBankArchives::byAge, [&](const SmArchiveTableInfo& each) { return each.period.GetBegin() >= olderThan; });
+    return result;
 }
 
 std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesOlderThan(const ImStorageBank* bank,

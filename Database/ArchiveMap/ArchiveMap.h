@@ -111,7 +111,7 @@ public:
 
     std::uint64_t GetLockedArchiveSizeOfBank(const ImStorageBank* bank) const;
     std::list<std::string> GetLockedArchivesOfBank(const ImStorageBank* bank) const;
-    std::optional<CmTimeStamp> GetOldestOfBank(const ImStorageBank* bank) const override;
+    std::optional<SmOldest> GetOldestOfBank(const ImStorageBank* bank) const override;
     std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                          CmTimeStamp olderThan,
                                                          const CmArchiveFilter* filter) const override;
@@ -175,9 +175,12 @@ public:
 private:
     // The name of a live table, and the id of one of its stickers.
     using CmStickerKey = std::pair<NmCommon::cistring_t, NmCommon::cistring_t>;
-    using CmBankArchives = std::multimap<CmTimeStamp, const SmArchiveTable*>;  // In the order of recording.
+    using CmArchiveOrder = std::multimap<CmTimeStamp, const SmArchiveTable*>;
+    struct SmBankArchives {
+        CmArchiveOrder byRecording, byAge;
+    };
     struct SmMappedArchive : SmArchiveTable {
-        CmBankArchives::iterator placeInBank;
+        CmArchiveOrder::iterator placeByRecording, placeByAge;
     };
     struct CmTableArchiveMap {
         CmNameMap<SmMappedArchive> archives;  // Those with data.
@@ -200,11 +203,11 @@ private:
     CmTablePtr Unregister(CmTableArchiveMap& live, CmNameMap<SmMappedArchive>::iterator archive) NM_REQUIRES(mLock);
     // These return an empty object for an unknown name or bank.
     const CmTableArchiveMap& FindLiveTable(const std::string& liveName) const NM_REQUIRES(mLock);
-    const CmBankArchives& FindBank(const ImStorageBank* bank) const NM_REQUIRES(mLock);
+    const SmBankArchives& FindBank(const ImStorageBank* bank) const NM_REQUIRES(mLock);
     // Returns the next archives of the bank, and none at its end. They are those after the time `last`, which is
     // updated. There can be more than `count`, because archives with the same time stay together.
-    std::vector<SmArchiveTableInfo> GetPortion(const ImStorageBank* bank, std::size_t count,
-                                               std::optional<CmTimeStamp>& last) const;
+    std::vector<SmArchiveTableInfo> GetPortion(const ImStorageBank* bank, CmArchiveOrder SmBankArchives::*order,
+                                               std::size_t count, std::optional<CmTimeStamp>& last) const;
     void CheckStickersInitialized() const;
     void CheckLiveTableExists(const std::string& liveName) const NM_REQUIRES(mLock);
     const std::string& GetStickerRun() const NM_REQUIRES(mLock);
@@ -228,7 +231,7 @@ private:
     ImEventSink& mEvents;
     mutable NmThread::CmCriticalSection mLock{"ZodidUr::ArchiveMap"};
     CmNameMap<CmTableArchiveMap> mLiveTables NM_GUARDED_BY(mLock);
-    std::map<const ImStorageBank*, CmBankArchives> mBanks NM_GUARDED_BY(mLock);
+    std::map<const ImStorageBank*, SmBankArchives> mBanks NM_GUARDED_BY(mLock);
     // For each live table, those that have ever inherited one of its stickers.
     CmNameMap<CmNameSet> mHeirs NM_GUARDED_BY(mLock);
     std::set<const ImStorageBank*> mGivenUpBanks NM_GUARDED_BY(mLock);

@@ -79,8 +79,8 @@ struct SmArchiveTableEntry {
 struct SmArchiveTableInfo {
     std::string name;
     std::string archiveSource;
-    // From its first record to its last, by the server's clock.
-    NmTimeStamp::CmTimeSlice recorded;
+    // From its first record to its last, by the server's clock or by the camera's, whichever is earlier.
+    NmTimeStamp::CmTimeSlice period;
     std::uint64_t size = 0;  // bytes
     bool locked = false;
 };

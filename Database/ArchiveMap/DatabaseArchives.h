@@ -1,7 +1,7 @@
 // The archive map as retention sees it: the archives of one bank, over all live tables.
 //
-// Archives go in the order in which this server has recorded them, and their age counts from then. A camera with a
-// wrong clock must cost neither the others nor itself any recordings.
+// For space, archives go in the order in which this server has recorded them, because a camera with a wrong clock must
+// not push out what others have recorded. For their age, the earlier of that time and their own times counts.
 //
 // Thread-safe. The results are snapshots, and nothing here touches the disk or fails.
 #pragma once
@@ -18,10 +18,14 @@ class ImDatabaseArchives {
 public:
     virtual ~ImDatabaseArchives() = default;
 
-    // Returns when the oldest archive of the bank was recorded, or nothing if there is none.
-    virtual std::optional<NmTimeStamp::CmTimeStamp> GetOldestOfBank(const ImStorageBank* bank) const = 0;
+    struct SmOldest {
+        NmTimeStamp::CmTimeStamp recorded;
+        NmTimeStamp::CmTimeStamp period;  // The earliest begin of a period. It can be that of another archive.
+    };
+    // Returns nothing if the bank has no archive.
+    virtual std::optional<SmOldest> GetOldestOfBank(const ImStorageBank* bank) const = 0;
     // Returns the accepted archives that were recorded first and together reach the byte amount, followed by further
-    // accepted ones that were recorded before `olderThan`. A null filter accepts every archive.
+    // accepted ones whose period begins before `olderThan`. A null filter accepts every archive.
     virtual std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                                  NmTimeStamp::CmTimeStamp olderThan,
                                                                  const CmArchiveFilter* filter) const = 0;

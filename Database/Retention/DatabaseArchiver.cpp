@@ -64,7 +64,7 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
         SmVolume& volume =
             volumes.try_emplace(entry.volumeName, SmVolume{entry.availableSpace, *entry.bank, {}}).first->second;
         if (const auto oldest = mServices.archives.GetOldestOfBank(entry.bank))
-            volume.banksByAge.emplace(*oldest, SmBank(*entry.bank, *oldest, entry.unusedSpace));
+            volume.banksByAge.emplace(oldest->recorded, SmBank(*entry.bank, oldest->period, entry.unusedSpace));
     }
 
     for (const auto& [name, volume] : volumes) {
@@ -126,7 +126,7 @@ bool CmDatabaseArchiver::FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::
             underWay |= ArchiveUrgently(bank, candidate, {SmEventId::ArchivingForDiskSpace, limitBytes, limitName},
                                         SmDropBuffered::All);
         } else {
-            const bool early = bank.HasMaxAge() && candidate.recorded.GetBegin() > ageLimit;
+            const bool early = bank.HasMaxAge() && candidate.period.GetBegin() > ageLimit;
             const SmEventId id =
                 early ? SmEventId::DeletingForDiskSpaceBeforeTimeLimit : SmEventId::DeletingForDiskSpace;
             const char* const reason =
@@ -155,7 +155,7 @@ void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
         // An archive can be longer than the split limit, so an old begin does not prove that all of it is old.
         if (archive)
             ArchiveUrgently(bank, candidate, {id, maxSize}, SmDropBuffered::Outdated);
-        else if (excess != 0 || candidate.recorded.GetEnd() < endLimit)
+        else if (excess != 0 || candidate.period.GetEnd() < endLimit)
             Delete(bank, candidate, {id, maxSize});
         excess -= std::min(excess, candidate.size);
     }

@@ -33,9 +33,10 @@ public:
         table.slice = {GetTimeAgo(CmTimeSpan::FromMinutes(archive.beginMinutesAgo)),
                        GetTimeAgo(CmTimeSpan::FromMinutes(archive.endMinutesAgo))};
     }
-    std::optional<CmTimeStamp> GetOldestOfBank(const ImStorageBank* bank) const override {
+    std::optional<SmOldest> GetOldestOfBank(const ImStorageBank* bank) const override {
         const auto oldest = GetArchivesToFreeSpace(bank, 1, CmTimeStamp(), nullptr);
-        return oldest.empty() ? std::nullopt : std::optional(oldest.front().recorded.GetBegin());
+        if (oldest.empty()) return std::nullopt;
+        return SmOldest{oldest.front().period.GetBegin(), oldest.front().period.GetBegin()};
     }
     std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                          CmTimeStamp olderThan,
@@ -43,7 +44,7 @@ public:
         std::list<SmArchiveTableInfo> found;
         for (const SmArchiveTable& each : mArchives) {
             const SmArchiveTableInfo info{each.name, each.archiveSource, each.slice, Megabyte, each.locked};
-            if (each.bank == bank && (found.size() * Megabyte < bytes || info.recorded.GetBegin() < olderThan) &&
+            if (each.bank == bank && (found.size() * Megabyte < bytes || info.period.GetBegin() < olderThan) &&
                 (filter == nullptr || filter->Accept(info)))
                 found.push_back(info);
         }

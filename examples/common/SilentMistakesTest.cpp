@@ -195,7 +195,7 @@ INSTANTIATE_TEST_SUITE_P(
                                                  "<frames_to_read_ahead>3</frames_to_read_ahead><repeat/>"))),
                   "Setting without effect: /toolkit/config/repeat of the toolkit 'imagefolder'"},
         SmMistake{"Mask", Connect(DescribeDecodedChain("apply_privacy_mask", "msak='1x1;1'")), "'msak'"},
-        SmMistake{"SwitchOfAMask", Connect(DescribeDecodedChain("apply_privacy_mask", "enable='True'")), "'enable'"},
+        SmMistake{"SwitchOfAMask", Connect(DescribeDecodedChain("apply_privacy_mask", "enable='yes'")), "'enable'"},
         SmMistake{"TimeZone", Connect(DescribeDecodedChain("time_stamp_overlay", "time_zone='Mars/North'")),
                   "Mars/North"},
         SmMistake{"SizeOfADewarpedPicture", Connect(DescribeDecodedChain("ptz_immer_vision", "width='0'")), "width"},

@@ -220,7 +220,7 @@ class AdministrationTest(unittest.TestCase):
 
         db.record("Cash desk", live, groups(*range(20)))
         db.record("Gate", live, groups(*range(20)))
-        for name in "Cash desk", "Gate":
+        for name in db.ListTableNames(bank=live):
             db.CreateLocalArchiveOfTable(first=name)
         archive_everything(db, live, archive)
         self.assertEqual(seconds(db, "Cash desk"), list(range(20)))

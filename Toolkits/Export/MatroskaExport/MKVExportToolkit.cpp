@@ -120,6 +120,7 @@ void CmMKVExportToolkit::ReadConfiguration() {
     const NmTimeStamp::CmTimeSlice span = ReadExportSpan(description);
     mSpan = {span.GetBegin().GetAsMilliseconds(), span.GetEnd().GetAsMilliseconds()};
     mFirstTime.reset();
+    mPlayedFrom.reset();
     mVideoOptions.spanEnd = mSpan.end;
     mVideoOptions.removableMasksLifted = ReadRemovableMasksLifted(description);
     mVideoOptions.forceTranscoding = description->SelectSingleNode("/toolkit/config/force_transcoding") != nullptr;
@@ -167,8 +168,9 @@ SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMe
     const SmExportSpan range{std::max(mSpan.begin, mFirstTime.value_or(mSpan.begin)), mSpan.end};
     const auto keepSearching = [this] { return !mBreakRequested && !IsRunEnded(); };
     try {
+        if (!mPlayedFrom) mPlayedFrom = open.source->FindFirstTime(mSpan.begin, mSpan.end);
         const bool isAtItem =
-            media == SmMedia::Video ? open.source->MoveTo(mSpan.begin, mSpan.end) : open.source->SkipTo(mSpan.begin);
+            media == SmMedia::Video ? open.source->MoveTo(*mPlayedFrom, mSpan.end) : open.source->SkipTo(*mPlayedFrom);
         FindItem(open, isAtItem, range, keepSearching, search);
     } catch (const ImBreakError&) {
         if (!IsRunEnded()) throw;

@@ -68,6 +68,7 @@ private:
     CmExportRun::SmSpan mSpan;
     // The begin of the first item that was found, which is the video's. Nothing from before it is exported.
     std::optional<std::int64_t> mFirstTime;
+    std::optional<std::int64_t> mPlayedFrom;  // The time of the first item that is played of the span.
     CmVideoTrack::SmOptions mVideoOptions;
     CmVideoTrack mVideoTrack{*this};
     std::vector<CmAudioSource> mAudioSources;
