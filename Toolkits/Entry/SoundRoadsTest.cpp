@@ -47,7 +47,7 @@ private:
 
 class CmSoundRoads : public testing::TestWithParam<SmRecordingCase> {
 protected:
-    static constexpr int SoundDuration = 200, SamplesPerSound = 1600;
+    static constexpr int SamplesPerSound = 1600;
 
     CmSoundRoads() {
         const SmRecordingCase& c = GetParam();
