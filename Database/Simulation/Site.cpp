@@ -317,19 +317,23 @@ void CmSite::Compare() {
 }
 
 void CmSite::Compare(SmCamera& camera) {
+    CmTablePtr table;
+    CmCursor* cursor = nullptr;
     std::vector<int> played, backward;
     if (mDatabase->Public_TableExists(camera.name, SmArchives::Exclude)) {
-        const CmTablePtr table = mDatabase->Public_OpenTable(camera.name);
-        CmCursor* const cursor = mDatabase->Public_OpenArchiveTableReadCursor(*table);
+        table = mDatabase->Public_OpenTable(camera.name);
+        cursor = mDatabase->Public_OpenArchiveTableReadCursor(*table);
         played = Play(camera, *cursor, SmDirection::Forward);
         backward = Play(camera, *cursor, SmDirection::Backward);
-        Search(camera, *cursor);
-        mDatabase->Public_CloseTableReadCursor(*table, cursor);
-        mDatabase->Public_CloseTable(table);
     }
     const std::string brokenPromise =
         camera.expected.Compare(played, mNow, IsAnyDiskAway() ? SmDisks::SomeAway : SmDisks::AllThere);
     if (!brokenPromise.empty()) throw std::runtime_error(camera.name + ": " + brokenPromise);
+    if (table) {
+        Search(camera, *cursor);
+        mDatabase->Public_CloseTableReadCursor(*table, cursor);
+        mDatabase->Public_CloseTable(table);
+    }
     std::reverse(backward.begin(), backward.end());
     if (played != backward) throw std::runtime_error(camera.name + " is played differently backward");
 }
