@@ -21,7 +21,6 @@ inline constexpr char SignaturesRemoved[] = "Signatures_Removed";               
 inline constexpr char SignaturesFromPrebuffer[] = "Signatures_From_Prebuffer";  // On export results.
 inline constexpr char SignaturesMissing[] = "Signatures_Missing";               // On export results.
 inline constexpr char SignatureKeyChanged[] = "Signature_Key_Changed";          // On export results.
-inline constexpr char RecordedTwice[] = "Recorded_Twice";
 
 // ImInt64Property
 inline constexpr char SequenceNumber[] = "Sequence_Number";
