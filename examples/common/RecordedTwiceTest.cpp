@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <random>
+#include <sstream>
 
 #include "Host.h"
 #include "Toolkits/Export/ExportsForTests.h"
@@ -69,6 +70,8 @@ std::vector<SmPicture> Record(const CmTestServer& server, const SmTwiceCase& c) 
             recording.Add(std::exchange(record, {}), c.picturesInRecord);
             if (c.hasEvents) recording.Add({MakeMetadataPacket("<a/>", clip[i].time + 1)});
         }
+        CmTestRecording(server, "microphone")
+            .Add(MakeAudioClip({.milliseconds = Pictures * PictureInterval, .beginTime = clip.front().time}));
     }
     return stored;
 }
@@ -117,23 +120,71 @@ INSTANTIATE_TEST_SUITE_P(
                     SmTwiceCase{"KeyFrames", 2003, 7, false, "<key_frames_only_video_decoder>", true}),
     [](const auto& info) { return std::string(info.param.name); });
 
+// Players leave out what is older than the last picture that they have shown.
+std::size_t CountPictures(const std::string& film) {
+    const CmTemporaryFolder folder;
+    RunFfmpeg({"-v", "fatal", "-i", film, "-vsync", "vfr", "-pix_fmt", "gray", "-f", "rawvideo", folder / "raw"});
+    return ReadText(folder / "raw").size() / (64 * 48);
+}
+
+// Returns the times in milliseconds.
+std::vector<std::int64_t> GetPacketTimes(const std::string& film, const std::string& track) {
+    std::vector<std::int64_t> times;
+    std::istringstream lines(RunFfmpeg({"-i", film, "-map", track, "-c", "copy", "-copyts", "-f", "framecrc", "-"}));
+    for (std::string line; std::getline(lines, line);)
+        if (!line.starts_with('#')) times.push_back(std::stoll(line.substr(line.find(',') + 1)));
+    return times;
+}
+
+std::size_t CountFiles(const std::string& path) {
+    const std::filesystem::directory_iterator files(path);
+    return static_cast<std::size_t>(std::distance(begin(files), end(files)));
+}
+
+// The second recording begins at the time of a picture of the first one, so some still images have the same time.
 TEST(RecordedTwice, IsInFilmsAndStillImagesTwice) {
     const CmTestServer server;
-    const std::size_t pictures = Record(server, {"Film", 2003, 7}).size();
+    const std::size_t pictures = Record(server, {"Film", 2000, 7, true}).size();
     const CmTemporaryFolder folder;
     const std::string common =
         NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + DescribeTrack(server.DescribeSource("<name>gate</name>"));
-    CmMKVExportToolkit film(DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" + common));
+    const std::string sound = DescribeTrack(server.DescribeSource("<name>microphone</name>"), "audio");
+    CmMKVExportToolkit film(DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" + common + sound + sound));
     EXPECT_EQ(RunExport(film), StatusSuccess);
-    RunFfmpeg({"-v", "fatal", "-i", folder / "film.mkv", "-vsync", "passthrough", "-pix_fmt", "gray", "-f", "rawvideo",
-               folder / "raw"});
-    EXPECT_EQ(ReadText(folder / "raw").size(), 64 * 48 * pictures);
+    EXPECT_EQ(CountPictures(folder / "film.mkv"), pictures);
+    for (const std::string track : {"0:v", "0:a:0", "0:a:1", "0:a:2"}) {
+        SCOPED_TRACE(track);
+        const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", track);
+        EXPECT_TRUE(std::is_sorted(times.begin(), times.end()));
+        ASSERT_FALSE(times.empty());
+        EXPECT_NEAR(times.back() - times.front(), 8000, 200);
+    }
 
     CmQVStillImageExportToolkit images(DescribeExport(
         "qvsi", "<codec_name>bitmap</codec_name><directory>" + folder / "images" + "</directory>" + common));
     EXPECT_EQ(RunExport(images), StatusSuccess);
-    const std::filesystem::directory_iterator files(folder / "images");
-    EXPECT_EQ(static_cast<std::size_t>(std::distance(begin(files), end(files))), pictures);
+    EXPECT_EQ(CountFiles(folder / "images"), pictures);
+}
+
+// The camera has sent these pictures later, and its microphone never failed.
+TEST(RecordedTwice, FilledGapsAreInTheirPlaceInAFilm) {
+    const CmTestServer server;
+    CmTestRecording(server, "microphone").Add(MakeAudioClip({.milliseconds = 12'000}));
+    for (const std::int64_t begin : {0, 8000, 4000})
+        CmTestRecording(server, "gate").Add(MakeVideoClip({.pictures = 100, .beginTime = ClipBeginTime + begin}));
+    const CmTemporaryFolder folder;
+    CmMKVExportToolkit film(
+        DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" +
+                                  NmExamples::DescribeSpan(ClipBeginTime, ClipBeginTime + 12'000) +
+                                  DescribeTrack(server.DescribeSource("<name>gate</name>")) +
+                                  DescribeTrack(server.DescribeSource("<name>microphone</name>"), "audio")));
+    EXPECT_EQ(RunExport(film), StatusSuccess);
+    for (const std::string track : {"0:v", "0:a"}) {
+        const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", track);
+        ASSERT_EQ(times.size(), 300u) << track;
+        for (std::size_t i = 0; i < times.size(); ++i)
+            ASSERT_EQ(times[i], static_cast<std::int64_t>(i) * PictureInterval) << track;
+    }
 }
 
 // A host has opened a new write cursor within a group of pictures, and then the clock was set back twice.
@@ -287,6 +338,17 @@ TEST(OneTimeLine, HoldsAWeekInWhichTheClockIsNeverRight) {
     const std::string common = NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + DescribeTrack(source);
     CmMKVExportToolkit film(DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" + common));
     EXPECT_EQ(RunExport(film), StatusSuccess);
+    EXPECT_EQ(CountPictures(folder / "film.mkv"), times.size());
+    // The live recording is played after one that begins behind this span.
+    CmMKVExportToolkit part(DescribeExport(
+        "mkv", "<file>" + folder / "part.mkv" + "</file>" +
+                   NmExamples::DescribeSpan(ClipBeginTime + 5 * day, ClipBeginTime + 7 * day) + DescribeTrack(source)));
+    EXPECT_EQ(RunExport(part), StatusSuccess);
+    EXPECT_EQ(CountPictures(folder / "part.mkv"), 4 * 25);
+    CmQVStillImageExportToolkit images(DescribeExport(
+        "qvsi", "<codec_name>bitmap</codec_name><directory>" + folder / "images" + "</directory>" + common));
+    EXPECT_EQ(RunExport(images), StatusSuccess);
+    EXPECT_EQ(CountFiles(folder / "images"), times.size());
     NmExamples::Export("qvks", NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + "<bank_path>" + folder / "case" +
                                    "</bank_path><table><name>gate</name></table><signing recorded_signatures='include' "
                                    "exported_signatures='generate'/><track>" +

@@ -30,13 +30,13 @@ void WriteAudioTrackEntry(CmMatroskaEmitter& emitter, const SmAudioTrackEntry& e
     emitter.EndElement();
 }
 
-bool CmAudioSource::Probe(std::int64_t spanEnd) {
+bool CmAudioSource::Probe() {
     const SmOpenSource probe = mConsumer->OpenSource(mDescription, SmMedia::Audio, ImSourceConsumer::SmSearch::Quick);
     if (!probe.item) return false;
     const ImMediaData& packet = *GetMediaPackets(*probe.item).front();
     const CmGenericByteData bytes(packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread);
     const CmRawAudioByteDataAccess audio(bytes, nullptr);
-    if (!audio.IsValid() || audio.GetTimeStamp().GetAsMilliseconds() > spanEnd) return false;
+    if (!audio.IsValid()) return false;
     mEntry.codec = audio.codec;
     mEntry.format = {audio.numberOfChannels, audio.sampleRate, audio.bitsPerSample};
     return mEntry.format.IsComplete();

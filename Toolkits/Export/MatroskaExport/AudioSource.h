@@ -34,8 +34,8 @@ public:
         mEntry.identifier = identifier;
     }
 
-    // Opens the source to learn its format. Returns false if it has no sound up to the end of the span.
-    [[nodiscard]] bool Probe(std::int64_t spanEnd);
+    // Opens the source to learn its format. Returns false if it has no sound in the span.
+    [[nodiscard]] bool Probe();
     const NmMediaProcessing::SmRawAudioFormat& GetFormat() const { return mEntry.format; }
 
     void SetTrackNumber(std::uint64_t number) { mEntry.number = number; }

@@ -14,6 +14,7 @@ constexpr std::int64_t Never = std::numeric_limits<std::int64_t>::max();
 constexpr std::int64_t SampleLength = 5000;
 // A file holds whole groups of pictures, so an estimate expects it to be half a second longer than the span.
 constexpr std::int64_t ExpectedOverhang = 500;
+constexpr std::int64_t UsualInterval = 40;  // Between two pictures.
 
 bool HasMedia(const ImData& item, SmMedia media) {
     using namespace NmMediaProcessing;
@@ -61,7 +62,7 @@ CmExportRun::CmExportRun(CmMatroskaEmitter& emitter, CmVideoTrack& video, std::v
       mShouldContinue(std::move(shouldContinue)),
       mFile(span) {
     std::uint64_t number = video.WriteTrackEntries(emitter);
-    if (audio.size() > 1) mMixer.emplace(audio, number++).WriteTrackEntry(emitter);
+    if (audio.size() > 1) mMixer.emplace(audio, mMixerNumber = number++).WriteTrackEntry(emitter);
     for (CmAudioSource& source : audio) {
         source.SetTrackNumber(number++);
         source.SetDefault(!mMixer);
@@ -71,13 +72,26 @@ CmExportRun::CmExportRun(CmMatroskaEmitter& emitter, CmVideoTrack& video, std::v
 }
 
 bool CmExportRun::OpenSources(const CmVideoTrack::SmOptions& options) {
+    mAudio.clear();
     mVideo = mVideoTrack.Open(options);
     if (mVideo.item) AcceptItem(mVideo);
-    if (!mVideo.item) return false;
-    mFile.begin = mWrittenEnd = std::min(mSpan.begin, GetItemTime(mVideo));
-    for (CmAudioSource& track : mAudioTracks) AcceptItem(mAudio.emplace_back(track.Open()));
+    const bool isFirst = !HasClusters();
+    if (!mVideo.item && isFirst) return false;
+    std::int64_t begin = GetItemTime(mVideo);
+    for (CmAudioSource& track : mAudioTracks) {
+        AcceptItem(mAudio.emplace_back(track.Open()));
+        begin = std::min(begin, GetItemTime(mAudio.back()));
+    }
+    if (begin == Never) return false;
+    if (isFirst) {
+        mFile.begin = mWrittenEnd = std::min(mSpan.begin, GetItemTime(mVideo));
+    } else {
+        mDelay = std::max<std::int64_t>(mWrittenEnd + UsualInterval - begin, 0);
+        mFile.end = std::max(mFile.end, mSpan.end + mDelay);
+        if (mMixer) mMixer.emplace(mAudioTracks, mMixerNumber);
+    }
 
-    if (mMixer) mMixer->SetFileBegin(mFile.begin);
+    if (mMixer) mMixer->SetFileBegin(GetFileBegin());
     for (std::size_t index = 0; index < mAudio.size(); ++index) FeedMixer(index);
     return true;
 }
@@ -107,7 +121,7 @@ bool CmExportRun::WriteVideo() {
     if (!AddToSample(*mVideo.item, SmTrackType::Video)) return false;
     mVideoEnd = mVideo.item->GetEndTimeStamp();
     Advance(*mVideo.item);
-    mVideoTrack.WriteItem(mSegment, std::move(mVideo.item), mFile.begin);
+    mVideoTrack.WriteItem(mSegment, std::move(mVideo.item), GetFileBegin());
     FetchNext(mVideo, mVideoEnd);
     // Decoded pictures may be B pictures too, which then follow each other by a millisecond.
     if (!mVideo.item || (!ContinuesGroup(*mVideo.item) && GetItemTime(mVideo) > mVideoEnd + 1))
@@ -118,9 +132,9 @@ bool CmExportRun::WriteVideo() {
 bool CmExportRun::WriteAudio(std::size_t index) {
     const ImData& item = *mAudio[index].item;
     const std::int64_t end = item.GetEndTimeStamp();
-    if (end >= mFile.begin) {
+    if (end >= GetFileBegin()) {
         if (!AddToSample(item, SmTrackType::Audio)) return false;
-        mAudioTracks[index].WriteItem(mSegment, item, mFile.begin);
+        mAudioTracks[index].WriteItem(mSegment, item, GetFileBegin());
         Advance(item);
     }
     FetchNext(mAudio[index], end);
@@ -132,8 +146,10 @@ void CmExportRun::FetchNext(SmOpenSource& open, std::int64_t end) {
     open.item.reset();
     // An estimate needs nothing that is further away.
     const std::int64_t searchEnd = mMode == SmMode::Estimate ? std::min(mSpan.end, end + 2 * SampleLength) : mSpan.end;
+    const auto openNext = open.openNext;
     FindItem(open, open.source->MoveNext(), {end, searchEnd}, mShouldContinue);
     AcceptItem(open);
+    if (!open.item && openNext && mShouldContinue()) AcceptItem(open = openNext());
 }
 
 void CmExportRun::AcceptItem(SmOpenSource& open) const {
@@ -144,7 +160,8 @@ void CmExportRun::AcceptItem(SmOpenSource& open) const {
 }
 
 void CmExportRun::FeedMixer(std::size_t index) {
-    if (mMixer) mMixer->Feed(GetItemTime(mAudio[index]) < mFile.end ? mAudio[index].item.get() : nullptr, index);
+    if (mMixer)
+        mMixer->Feed(GetItemTime(mAudio[index]) < mFile.end - mDelay ? mAudio[index].item.get() : nullptr, index);
 }
 
 bool CmExportRun::AddToSample(const ImData& item, SmTrackType type) {
@@ -160,9 +177,9 @@ bool CmExportRun::AddToSample(const ImData& item, SmTrackType type) {
 }
 
 void CmExportRun::Advance(const ImData& item) {
-    mWrittenEnd = std::max(mWrittenEnd, item.GetEndTimeStamp());
+    mWrittenEnd = std::max(mWrittenEnd, item.GetEndTimeStamp() + mDelay);
     mFile.end = std::max(mFile.end, mWrittenEnd);
-    const double passed = static_cast<double>(item.GetEndTimeStamp() + 1 - mFile.begin);
+    const double passed = static_cast<double>(mWrittenEnd + 1 - mFile.begin);
     const double length = static_cast<double>(std::max<std::int64_t>(mFile.end + 1 - mFile.begin, 1));
     mProgress = std::max(mProgress, static_cast<std::uint64_t>(std::clamp(passed * 100 / length, 0.0, 100.0)));
 }
@@ -171,7 +188,7 @@ void CmExportRun::EndClusters() {
     mVideoTrack.EndGroup(mSegment);
     mVideo = {};
     mAudio.clear();
-    if (mMixer) mMixer->Flush(mSegment, mFile.end);
+    if (mMixer) mMixer->Flush(mSegment, mFile.end - mDelay);
 }
 
 void CmExportRun::Finish() {

@@ -1,5 +1,8 @@
 // One export or estimate: reads all tracks, and writes their items in the order of their times.
 //
+// Where a clock was set back, some times were recorded twice. Such recordings are written one after the other, each
+// with new sources, and the times in the file keep rising.
+//
 // Every track holds one item that has not been written yet. Each step writes the earliest of these items, or the
 // mixer's next stretch if that is earlier, and replaces the item with the next one of its source. An item is tested for
 // "Export_Disallowed" when it is fetched, before the mixer or the file sees it.
@@ -40,10 +43,10 @@ public:
     CmExportRun(CmMatroskaEmitter& emitter, CmVideoTrack& video, std::vector<CmAudioSource>& audio, SmSpan span,
                 SmMode mode, std::function<bool()> shouldContinue);
 
-    // Returns false if there is no video from the begin of the span on.
+    // Call this for each recording. Returns false if nothing can be written of it, as long as there was no video.
     [[nodiscard]] bool OpenSources(const CmVideoTrack::SmOptions& options);
     void UpdateSources(const ConfigurationList& settings);
-    // Returns false if everything has been written, or if an estimate has seen enough.
+    // Returns false if the recording has been written, or if an estimate has seen enough.
     [[nodiscard]] bool WriteNext();
     // Lets the file end with the items that have been written, although the span goes on.
     void EndEarly() { mFile.end = mWrittenEnd; }
@@ -68,6 +71,8 @@ private:
     // Returns false if the item is the first that an estimate does not need.
     [[nodiscard]] bool AddToSample(const ImData& item, SmTrackType type);
     void Advance(const ImData& item);
+    // Returns the instant of the file's time 0 by the clock of the current recording.
+    std::int64_t GetFileBegin() const { return mFile.begin - mDelay; }
 
     CmMatroskaEmitter& mEmitter;
     CmMatroskaSegment mSegment;
@@ -80,11 +85,14 @@ private:
     SmOpenSource mVideo;
     std::vector<SmOpenSource> mAudio;  // In the order of mAudioTracks.
     std::optional<CmAudioTrackMixer> mMixer;
+    std::uint64_t mMixerNumber = 0;
 
-    SmSpan mFile;                   // The span, extended to the whole groups that were written.
+    // In the file, the items of the current recording are this much later than they were recorded.
+    std::int64_t mDelay = 0;
+    SmSpan mFile;                   // The span, extended to the whole groups that were written, and delayed.
     std::optional<SmSpan> mSample;  // The time that the written items account for.
     std::int64_t mVideoEnd = 0;     // The time of the latest picture.
-    std::int64_t mWrittenEnd = 0;   // That of the latest item of any track, or else the begin of the file.
+    std::int64_t mWrittenEnd = 0;   // That of the latest item of any track, delayed, or else the begin of the file.
     std::uint64_t mProgress = 0;
 };
 

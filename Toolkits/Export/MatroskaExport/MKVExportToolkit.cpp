@@ -74,25 +74,41 @@ void CmMKVExportToolkit::Prepare() {
     mConfigurationChanged = false;
     ReportPendingBreak();
     mProgress = 0;
+    mCurrentRecording = nullptr;
     if (!mConfigured) ReadConfiguration();
 
     std::vector<CmAudioSource> audible;
     for (CmAudioSource& source : mAudioSources)
-        if (source.Probe(mSpan.end)) audible.push_back(source);
+        if (source.Probe()) audible.push_back(source);
     mAudioSources = std::move(audible);
 }
 
 std::optional<std::uint64_t> CmMKVExportToolkit::Run(CmMatroskaEmitter& emitter, SmMode mode) {
     const auto shouldContinue = [&] { return !mBreakRequested && !IsRunEnded() && !emitter.HasFailed(); };
     CmExportRun run(emitter, mVideoTrack, mAudioSources, mSpan, mode, shouldContinue);
-    if (!run.OpenSources(mVideoOptions)) {
+    bool hasData = false;
+    for (SmRecording& recording : mRecordings) {
+        mCurrentRecording = &recording;
+        if (run.OpenSources(mVideoOptions)) {
+            hasData = true;
+            WriteRecording(run, shouldContinue);
+        }
+        if (!shouldContinue() || (hasData && mode == SmMode::Estimate)) break;
+    }
+    if (!hasData) {
         // The probes have found nothing either. Keeping their defaults would shrink a later export to 1 x 1 pixels.
         mConfigured = false;
         ReportPendingBreak();
         if (!IsRunEnded()) mVideoTrack.RequireNoVideo(mSpan.end);
         return std::nullopt;
     }
+    mProgress = 100;
+    if (!run.HasClusters() && !IsRunEnded()) return std::nullopt;
+    run.Finish();
+    return run.EstimateSize();
+}
 
+void CmMKVExportToolkit::WriteRecording(CmExportRun& run, const std::function<bool()>& shouldContinue) {
     while (shouldContinue()) {
         if (mConfigurationChanged.exchange(false)) run.UpdateSources(GetPendingConfiguration());
         try {
@@ -105,10 +121,6 @@ std::optional<std::uint64_t> CmMKVExportToolkit::Run(CmMatroskaEmitter& emitter,
     ReportPendingBreak();
     if (IsRunEnded()) run.EndEarly();
     run.EndClusters();
-    mProgress = 100;
-    if (!run.HasClusters() && !IsRunEnded()) return std::nullopt;
-    run.Finish();
-    return run.EstimateSize();
 }
 
 void CmMKVExportToolkit::ReadConfiguration() {
@@ -119,8 +131,6 @@ void CmMKVExportToolkit::ReadConfiguration() {
 
     const NmTimeStamp::CmTimeSlice span = ReadExportSpan(description);
     mSpan = {span.GetBegin().GetAsMilliseconds(), span.GetEnd().GetAsMilliseconds()};
-    mFirstTime.reset();
-    mPlayedFrom.reset();
     mVideoOptions.spanEnd = mSpan.end;
     mVideoOptions.removableMasksLifted = ReadRemovableMasksLifted(description);
     mVideoOptions.forceTranscoding = description->SelectSingleNode("/toolkit/config/force_transcoding") != nullptr;
@@ -135,12 +145,14 @@ void CmMKVExportToolkit::ReadTracks(NmXerces::CmXmlDocumentWrapper& description)
     if (tracks.empty()) throw CmMissingValue(path);
 
     std::string videoSource;
+    std::vector<std::string> sources;
     mAudioSources.clear();
     for (const auto& track : tracks) {
         const auto toolkit = track->SelectSingleNode("toolkit");
         if (!toolkit) throw CmMissingValue(path + "/toolkit");
         std::string type = "video", source = toolkit->ToString("UTF-8");
         track->GetAttributeValue("type", type);
+        sources.push_back(source);
         if (type == "video")
             videoSource = source;
         else if (type == "audio")
@@ -149,10 +161,53 @@ void CmMKVExportToolkit::ReadTracks(NmXerces::CmXmlDocumentWrapper& description)
         else
             throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(path + "/toolkit/type", type);
     }
+    FindRecordings(sources);
     mVideoTrack.SetConfiguration(videoSource, mSpan.end);
 }
 
+bool CmMKVExportToolkit::SmRecording::IsContinuedBy(const SmRecordingRun& run) const {
+    return std::ranges::all_of(run.slices, [&](const auto& next) {
+        return std::ranges::all_of(runs, [&](const SmRecordingRun& each) {
+            const auto earlier = each.slices.find(next.first);
+            return earlier == each.slices.end() || earlier->second.GetEnd() <= next.second.GetBegin();
+        });
+    });
+}
+
+void CmMKVExportToolkit::FindRecordings(const std::vector<std::string>& sources) {
+    const NmTimeStamp::CmTimeSlice span(NmTimeStamp::CmTimeStamp(mSpan.begin), NmTimeStamp::CmTimeStamp(mSpan.end));
+    auto runs = FindRecordingRuns(sources, span, [this] { return mBreakRequested || IsRunEnded(); });
+    // Gaps may have been filled later.
+    if (runs.size() > 1)
+        std::ranges::stable_sort(runs, {}, [](const auto& run) { return run.slices.begin()->second.GetBegin(); });
+    mRecordings.clear();
+    for (const SmRecordingRun& run : runs) {
+        if (mRecordings.empty() || !mRecordings.back().IsContinuedBy(run)) mRecordings.emplace_back();
+        mRecordings.back().runs.push_back(run);
+    }
+}
+
 SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMedia media, SmSearch search) {
+    if (mCurrentRecording != nullptr) return OpenRuns(*mCurrentRecording, 0, description, media, search);
+    for (SmRecording& recording : mRecordings)
+        if (SmOpenSource open = OpenRuns(recording, 0, description, media, search); open.item) return open;
+    return {};
+}
+
+SmOpenSource CmMKVExportToolkit::OpenRuns(SmRecording& recording, std::size_t run, const std::string& description,
+                                          SmMedia media, SmSearch search) {
+    for (; run < recording.runs.size(); ++run) {
+        SmOpenSource open = OpenRun(recording, LimitToRun(description, recording.runs[run]), media, search);
+        if (!open.item) continue;
+        if (run + 1 < recording.runs.size())
+            open.openNext = [=, this, &recording] { return OpenRuns(recording, run + 1, description, media, search); };
+        return open;
+    }
+    return {};
+}
+
+SmOpenSource CmMKVExportToolkit::OpenRun(SmRecording& recording, const std::string& description, SmMedia media,
+                                         SmSearch search) {
     SmOpenSource open{std::make_unique<CmExportSource>(mSources, description), nullptr, media};
     if (!open.source->IsOpen()) return {};
     try {
@@ -165,19 +220,19 @@ SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMe
     if (!open.source->Connect(requested, [this] { return mBreakRequested.load(); }))
         throw CmBreakError<ImBreakError::Requested>();
     if (IsRunEnded()) open.source->GetToolkit().Break();  // Connect has discarded the one from EndRuns.
-    const SmExportSpan range{std::max(mSpan.begin, mFirstTime.value_or(mSpan.begin)), mSpan.end};
+    const SmExportSpan range{std::max(mSpan.begin, recording.firstTime.value_or(mSpan.begin)), mSpan.end};
     const auto keepSearching = [this] { return !mBreakRequested && !IsRunEnded(); };
     try {
-        if (!mPlayedFrom) mPlayedFrom = open.source->FindFirstTime(mSpan.begin, mSpan.end);
         const bool isAtItem =
-            media == SmMedia::Video ? open.source->MoveTo(*mPlayedFrom, mSpan.end) : open.source->SkipTo(*mPlayedFrom);
+            media == SmMedia::Video ? open.source->MoveTo(mSpan.begin, mSpan.end) : open.source->SkipTo(mSpan.begin);
         FindItem(open, isAtItem, range, keepSearching, search);
     } catch (const ImBreakError&) {
         if (!IsRunEnded()) throw;
         open = {};
     }
     ReportPendingBreak();
-    if (open.item && !mFirstTime) mFirstTime = open.item->GetBeginTimeStamp();
+    if (open.item && open.item->GetBeginTimeStamp() > mSpan.end) return {};
+    if (open.item && !recording.firstTime) recording.firstTime = open.item->GetBeginTimeStamp();
     return open;
 }
 

@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -18,6 +19,7 @@
 
 #include "Primitives/Lock/CriticalSection.h"
 #include "Toolkits/Export/MatroskaExport/ExportRun.h"
+#include "Toolkits/Storage/Source/RecordingRuns.h"
 
 namespace NmXerces {
 class CmXmlDocumentWrapper;
@@ -42,13 +44,28 @@ public:
     }
 
 private:
+    // The runs follow each other in time. In the next recording, some time repeats.
+    struct SmRecording {
+        bool IsContinuedBy(const SmRecordingRun& run) const;
+
+        std::vector<SmRecordingRun> runs;
+        // The begin of the first item that was found, which is the video's. A long search for sound begins there.
+        std::optional<std::int64_t> firstTime = {};
+    };
+
     SmOpenSource OpenSource(const std::string& description, SmMedia media, SmSearch search) override;
+    // Opens the first run with data from that number on.
+    SmOpenSource OpenRuns(SmRecording& recording, std::size_t run, const std::string& description, SmMedia media,
+                          SmSearch search);
+    SmOpenSource OpenRun(SmRecording& recording, const std::string& description, SmMedia media, SmSearch search);
 
     void Prepare();
     void ReadConfiguration();
     void ReadTracks(NmXerces::CmXmlDocumentWrapper& description);
+    void FindRecordings(const std::vector<std::string>& sources);
     // Returns the estimated size of the file, or nothing if the span has no data.
     std::optional<std::uint64_t> Run(CmMatroskaEmitter& emitter, CmExportRun::SmMode mode);
+    void WriteRecording(CmExportRun& run, const std::function<bool()>& shouldContinue);
     ConfigurationList GetPendingConfiguration();
     void ReportPendingBreak();
     // Sets mStopRequested or mAbortRequested. If that ends the current run, it also interrupts the run's sources.
@@ -66,9 +83,8 @@ private:
     bool mConfigured = false;
     std::string mOutputPath;
     CmExportRun::SmSpan mSpan;
-    // The begin of the first item that was found, which is the video's. Nothing from before it is exported.
-    std::optional<std::int64_t> mFirstTime;
-    std::optional<std::int64_t> mPlayedFrom;  // The time of the first item that is played of the span.
+    std::vector<SmRecording> mRecordings;      // By their begin.
+    SmRecording* mCurrentRecording = nullptr;  // Null while the tracks are probed, which looks into all of them.
     CmVideoTrack::SmOptions mVideoOptions;
     CmVideoTrack mVideoTrack{*this};
     std::vector<CmAudioSource> mAudioSources;

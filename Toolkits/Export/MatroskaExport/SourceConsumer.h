@@ -3,6 +3,7 @@
 
 #include <Ostrakit/Data.h>
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -15,11 +16,13 @@ namespace NmToolkit {
 enum class SmMedia { Video, Audio };
 
 // A connected source and the item at its position. Both are null once the source has no more data. One recording may
-// hold both media, and then items of the other one are passed over.
+// hold both media, and then items of the other one are passed over. If it is stored in several runs, `openNext` opens
+// the next one.
 struct SmOpenSource {
     std::unique_ptr<CmExportSource> source;
     std::unique_ptr<ImData> item;
     SmMedia media = SmMedia::Video;
+    std::function<SmOpenSource()> openNext = {};
 };
 
 class ImSourceConsumer {

@@ -108,18 +108,6 @@ std::optional<std::int64_t> CmExportSource::FindKeyFrame(std::int64_t time, std:
     return found.GetAsMilliseconds();
 }
 
-std::int64_t CmExportSource::FindFirstTime(std::int64_t begin, std::int64_t end) {
-    std::int64_t first = begin;
-    if (!SkipTo(begin)) return first;
-    while (mSource->MovePrevious() == StatusSuccess) {
-        std::unique_ptr<ImData> item;
-        if (!ReadDeliverableRecord(*mSource, SmSearch::Backward, item) || !item) break;
-        if (item->GetBeginTimeStamp() <= begin || item->GetBeginTimeStamp() > end) break;
-        first = item->GetBeginTimeStamp();
-    }
-    return first;
-}
-
 bool CmExportSource::SkipTo(std::int64_t time) {
     return mSource->MoveTo(time, MoveToMode::TimeOrAfter) == StatusSuccess;
 }

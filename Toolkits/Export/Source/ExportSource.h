@@ -62,9 +62,6 @@ public:
     // These return false if there is no more data. MoveTo goes to the first item with data at or after the time. If the
     // next picture up to `end` continues a group, it goes back to the item with the group's key frame.
     [[nodiscard]] bool MoveTo(std::int64_t time, std::int64_t end);
-    // Recordings are played one after the other, also if the camera's clock was set back in between. Returns the time
-    // of the first item that is played of the span, which can be later than others. The source must not decode.
-    std::int64_t FindFirstTime(std::int64_t begin, std::int64_t end);
     // Never goes back, for sound and for a search among items that cannot be used.
     [[nodiscard]] bool SkipTo(std::int64_t time);
     [[nodiscard]] bool MoveNext();

@@ -30,8 +30,9 @@ std::string MakeImageFileName(std::int64_t time, const std::string& timeZone, co
     return name + extension;
 }
 
-CmFile CmCodecHelperBase::GetFile(std::int64_t time) const {
-    return CmFile(mDirectory.GetPath(), MakeImageFileName(time, mTimeZone, mExtension));
+CmFile CmCodecHelperBase::GetFile(std::int64_t time, int number) const {
+    const std::string suffix = number > 1 ? "_" + std::to_string(number) : "";
+    return CmFile(mDirectory.GetPath(), MakeImageFileName(time, mTimeZone, suffix + mExtension));
 }
 
 void CmCodecHelperBase::MakeOutputDirectory() {
@@ -44,8 +45,7 @@ void CmCodecHelperBase::MakeOutputDirectory() {
 
 void CmCodecHelperBase::WriteFile(std::int64_t time, const std::function<void(const CmFile&)>& write) {
     MakeOutputDirectory();
-    mFileTimes.push_back(time);
-    const CmFile file = GetFile(time);
+    const CmFile file = GetFile(time, ++mWritten[time]);
     try {
         write(file);
     } catch (const NmFile::CmFileError& error) {
@@ -61,8 +61,9 @@ void CmCodecHelperBase::WriteFile(std::int64_t time, const std::function<void(co
 }
 
 void CmCodecHelperBase::DeleteOutputDirectory() {
-    for (const std::int64_t time : std::exchange(mFileTimes, {}))
-        if (const CmFile file = GetFile(time); file.GetState() == SmFileState::File) file.Delete();
+    for (const auto& [time, files] : std::exchange(mWritten, {}))
+        for (int number = 1; number <= files; ++number)
+            if (const CmFile file = GetFile(time, number); file.GetState() == SmFileState::File) file.Delete();
     for (const CmDirectory& directory : std::exchange(mCreatedDirectories, {})) {
         if (directory.GetState() != SmDirectoryState::Directory) continue;
         std::list<CmFile> files;

@@ -7,8 +7,8 @@
 #include <Ostrakit/Data.h>
 
 #include <cstdint>
-#include <deque>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <utility>
@@ -23,7 +23,7 @@ public:
     virtual ~ImCodecHelper() = default;
     // Returns the size of the file that OutputDataToFile would write.
     virtual std::uint64_t GetSizeOfEncodedData(const ImData& data) const = 0;
-    // Creates the directory if necessary. A file of the same name is replaced.
+    // Creates the directory if necessary. Replaces a file of the same name, unless this object wrote it.
     virtual void OutputDataToFile(ImData& data) = 0;
     // Deletes the files that this object wrote, and the directories that it created if they are then empty.
     virtual void DeleteOutputDirectory() = 0;
@@ -59,12 +59,13 @@ protected:
                                   bool removableMasksLifted, std::int64_t endTime);
 
 private:
-    NmFile::CmFile GetFile(std::int64_t time) const;
+    // A clock that was set back can give several pictures the same time. They are numbered from 1.
+    NmFile::CmFile GetFile(std::int64_t time, int number) const;
     void MakeOutputDirectory();
 
     const NmFile::CmDirectory mDirectory;
     const std::string mTimeZone, mExtension;
-    std::deque<std::int64_t> mFileTimes;
+    std::map<std::int64_t, int> mWritten;                  // The number of files for each time.
     std::vector<NmFile::CmDirectory> mCreatedDirectories;  // The innermost first.
 };
 

@@ -12,6 +12,7 @@
 #include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Playback/RecordSearch.h"
+#include "Toolkits/Storage/Source/RecordingRuns.h"
 
 namespace NmToolkit {
 
@@ -24,7 +25,7 @@ struct CmQVStillImageExportToolkit::SmJob {
 
 std::uint32_t CmQVStillImageExportToolkit::Export(ImData*& result, std::string* /*text*/) {
     result = nullptr;
-    const SmJob job = BeginJob();
+    SmJob job = BeginJob();
     bool hasWritten = false;
     WithProgress([&] { hasWritten = ExportImages(job); });
     if (!hasWritten) return StatusNone;
@@ -101,9 +102,22 @@ void CmQVStillImageExportToolkit::ReadPictures(const SmJob& job, std::int64_t be
     }
 }
 
-bool CmQVStillImageExportToolkit::ExportImages(const SmJob& job) {
-    bool hasWritten = false;
+bool CmQVStillImageExportToolkit::ExportImages(SmJob& job) {
     const auto isStopped = [this] { return mState != SmState::Running; };
+    const std::string source = job.source;
+    const NmTimeStamp::CmTimeSlice span(NmTimeStamp::CmTimeStamp(job.begin), NmTimeStamp::CmTimeStamp(job.end));
+    bool hasWritten = false;
+    for (const SmRecordingRun& run : FindRecordingRuns({source}, span, isStopped)) {
+        job.source = LimitToRun(source, run);
+        hasWritten = ExportRecording(job, isStopped) || hasWritten;
+    }
+    job.source = source;
+    if (!hasWritten) RequireNoVideo(job, isStopped);
+    return hasWritten;
+}
+
+bool CmQVStillImageExportToolkit::ExportRecording(const SmJob& job, const std::function<bool()>& isStopped) {
+    bool hasWritten = false;
     ReadPictures(job, job.begin, job.end, isStopped, [&](const ImData& item, ImData& picture) {
         const std::int64_t time = picture.GetBeginTimeStamp();
         if (time > job.end) return false;
@@ -113,7 +127,6 @@ bool CmQVStillImageExportToolkit::ExportImages(const SmJob& job) {
         if (time > job.begin) mProgress = static_cast<std::uint64_t>((time - job.begin) * 100 / (job.end - job.begin));
         return true;
     });
-    if (!hasWritten) RequireNoVideo(job, isStopped);
     return hasWritten;
 }
 

@@ -56,7 +56,9 @@ private:
     void ReadPictures(const SmJob& job, std::int64_t begin, std::int64_t end, const std::function<bool()>& isCancelled,
                       const CmHandler& handle);
     // Returns whether a file was written.
-    bool ExportImages(const SmJob& job);
+    bool ExportImages(SmJob& job);
+    // Does it for a source in which no time repeats.
+    bool ExportRecording(const SmJob& job, const std::function<bool()>& isStopped);
     // Call this if no picture was found. Throws if the span has some, which then cannot be decoded.
     void RequireNoVideo(const SmJob& job, const std::function<bool()>& isCancelled);
     // Returns nothing if no picture was found.

@@ -61,15 +61,19 @@ const std::vector<std::uint8_t>* SmExportItem::GetBytes(const std::string& prope
     return bytes != nullptr ? &bytes->GetValue() : nullptr;
 }
 
-CmExportReader::CmExportReader(CmExportSourceFactory& factory, std::vector<SmRecordingRun> runs,
+CmExportReader::CmExportReader(CmExportSourceFactory& factory, std::string source, std::vector<SmRecordingRun> runs,
                                const SmRunControl& control, std::string duplicateMessage)
-    : mFactory(factory), mRuns(std::move(runs)), mControl(control), mDuplicateMessage(std::move(duplicateMessage)) {
+    : mFactory(factory),
+      mDescription(std::move(source)),
+      mRuns(std::move(runs)),
+      mControl(control),
+      mDuplicateMessage(std::move(duplicateMessage)) {
     OpenSource();
 }
 
 void CmExportReader::OpenSource() {
     mSource.reset();
-    mSource.emplace(mFactory, mRuns[mRun].source);
+    mSource.emplace(mFactory, LimitToRun(mDescription, mRuns[mRun]));
     mAppliedUpdates = 0;
     if (!mSource->IsOpen())
         throw CmConfigurationError<ImConfigurationError::Invalid>(

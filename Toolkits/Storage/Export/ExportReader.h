@@ -46,8 +46,8 @@ class CmExportReader {
 public:
     // Throws ImConfigurationError if the description is not that of a playback source. `duplicateMessage` begins the
     // details of the error for two items with the same time.
-    CmExportReader(CmExportSourceFactory& factory, std::vector<SmRecordingRun> runs, const SmRunControl& control,
-                   std::string duplicateMessage);
+    CmExportReader(CmExportSourceFactory& factory, std::string source, std::vector<SmRecordingRun> runs,
+                   const SmRunControl& control, std::string duplicateMessage);
 
     // Records that cannot be read are left out. This returns the time of each that overlaps the span as "begin/end",
     // separated by spaces.
@@ -73,6 +73,7 @@ private:
     void OpenSource();
 
     CmExportSourceFactory& mFactory;
+    const std::string mDescription;
     const std::vector<SmRecordingRun> mRuns;
     std::size_t mRun = 0;
     std::set<std::string> mProperties;

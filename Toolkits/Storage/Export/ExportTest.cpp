@@ -829,7 +829,7 @@ TEST_F(StorageExport, FailsIfTheSourceGoesBackInTime) {
     const SmRunControl control{[] { return false; }, [] { return std::nullopt; }, {}};
     mCamera.AddRecords(MakePictures(0, 5));
     CmExportSourceFactory factory;
-    CmExportReader reader(factory, {{Camera()}}, control, "");
+    CmExportReader reader(factory, Camera(), {{}}, control, "");
     ASSERT_TRUE(reader.Connect({}) && reader.MoveTo(TimeOf(0), TimeOf(100)) && reader.Read(TimeOf(100)));
     mCamera.RemoveRecord(TimeOf(0));
     mCamera.AddRecord({MakeMetadataPacket("<early/>", TimeOf(2))});

@@ -79,9 +79,8 @@ std::uint32_t CmQVKStorageExportToolkit::Export(ImData*& result, std::string* te
     result = nullptr;
     const SmRunControl control = MakeControl([this] { return mStop != SmStop::No; });
     const SmStorageExportSettings& settings = GetSettings();
-    std::vector<SmRecordingRun> runs = FindRecordingRuns(settings.source, settings.span, control.isCancelled);
-    for (SmRecordingRun& run : runs) run.source = BuildConditionalDecoderConfigXml(run.source, settings);
-    CmExportReader reader(mExportSources, std::move(runs), control,
+    CmExportReader reader(mExportSources, BuildConditionalDecoderConfigXml(settings.source, settings),
+                          FindRecordingRuns({settings.source}, settings.span, control.isCancelled), control,
                           "Received two consecutive data records with same time stamp: ");
     return Run([&] { return RunExport(reader, control, result, text); });
 }
@@ -122,8 +121,9 @@ std::uint32_t CmQVKStorageExportToolkit::Estimate(std::uint64_t& size) {
     mAborted = false;
     const SmStorageExportSettings& settings = GetSettings();
     const SmRunControl control = MakeControl([this] { return mAborted.load(); });
-    CmExportReader reader(mEstimateSources, FindRecordingRuns(settings.source, settings.span, control.isCancelled),
-                          control, "Estimation received two consecutive data records with same time stamp: ");
+    CmExportReader reader(mEstimateSources, settings.source,
+                          FindRecordingRuns({settings.source}, settings.span, control.isCancelled), control,
+                          "Estimation received two consecutive data records with same time stamp: ");
     return Run([&] {
         size = EstimateExportSize(reader, settings, control);
         return mAborted ? StatusEnded : StatusSuccess;

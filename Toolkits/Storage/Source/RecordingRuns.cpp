@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <map>
 #include <set>
 #include <thread>
 
@@ -11,6 +10,7 @@
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Storage/Source/StorageSourceToolkit.h"
 
+using NmDatabase::SmRecordedTable;
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
 
@@ -22,45 +22,11 @@ constexpr char StorageSource[] = "//toolkit[provider='qvks']/config[table or get
 constexpr std::chrono::milliseconds PollInterval{20};
 constexpr auto LongestWait = NmTimeStamp::CmTimeSpan::FromMinutes(1);
 
-struct SmRun {
-    NmDatabase::SmRecordedSpan recorded;
-    CmTimeSlice slice;
-    CmTimeStamp lastRecord;
-    std::map<std::string, NmDatabase::SmRecordedTable> last;  // For each name, the table that was recorded last.
-};
-
-std::vector<SmRun> FindRuns(const std::vector<SmNamedTable>& tables) {
-    std::map<std::string, std::set<CmTimeStamp>> begins;
-    for (const SmNamedTable& each : tables) begins[each.name].insert(each.table.slice.GetBegin());
-    std::vector<SmRun> runs;
-    for (const SmNamedTable& each : tables) {
-        const std::string& name = each.name;
-        const NmDatabase::SmRecordedTable& table = each.table;
-        const CmTimeStamp begin = table.slice.GetBegin();
-        const auto follows = [&](const NmDatabase::SmRecordedTable& last) {
-            const auto next = begins[name].upper_bound(last.slice.GetBegin());
-            return next != begins[name].end() && *next == begin && begin > last.lastRecord &&
-                   begin >= last.slice.GetEnd();
-        };
-        const bool isFirst = runs.empty() || !runs.back().last.contains(name);
-        if (runs.empty() || (!isFirst && !follows(runs.back().last[name])))
-            runs.push_back({{table.recorded, table.recorded}, table.slice, {}, {}});
-        SmRun& run = runs.back();
-        run.recorded.last = table.recorded;
-        run.slice = run.slice.Unite(table.slice);
-        run.lastRecord = std::max(run.lastRecord, table.lastRecord);
-        run.last.insert_or_assign(name, table);
-    }
-    return runs;
-}
-
-}  // namespace
-
-std::vector<SmRecordingRun> FindRecordingRuns(const std::string& description, const CmTimeSlice& span,
-                                              const std::function<bool()>& isCancelled) {
+// Returns the tables that a description's storage source plays, in the order in which they were recorded.
+std::vector<SmNamedTable> FindTables(const std::string& description, const std::function<bool()>& isCancelled) {
     const auto document = NmXerces::CmXmlWrapper::LoadXml(description);
     const auto settings = document->SelectSingleNode(StorageSource);
-    if (!settings) return {{description}};
+    if (!settings) return {};
     CmQVKStorageSourceToolkit source(settings->SelectSingleNode("..")->ToString("UTF-8"));
     source.ConnectSimple(0);
     const auto end = NmThread::CmDeadline::After(LongestWait);
@@ -72,17 +38,67 @@ std::vector<SmRecordingRun> FindRecordingRuns(const std::string& description, co
         std::this_thread::sleep_for(PollInterval);
     }
     source.Disconnect();
+    return tables.value_or(std::vector<SmNamedTable>());
+}
+
+// Returns whether a table goes on where the one that was recorded before it has ended.
+bool Follows(const SmRecordedTable& table, const SmRecordedTable& last, const std::set<CmTimeStamp>& begins) {
+    const CmTimeStamp begin = table.slice.GetBegin();
+    const auto next = begins.upper_bound(last.slice.GetBegin());
+    return next != begins.end() && *next == begin && begin > last.lastRecord && begin >= last.slice.GetEnd();
+}
+
+}  // namespace
+
+std::vector<SmRecordingRun> FindRecordingRuns(const std::vector<std::string>& sources, const CmTimeSlice& span,
+                                              const std::function<bool()>& isCancelled) {
+    using CmKey = SmRecordingRun::CmKey;
+    std::multimap<CmTimeStamp, std::pair<CmKey, SmRecordedTable>> tables;  // By their age.
+    std::map<CmKey, std::set<CmTimeStamp>> begins;
+    for (std::size_t source = 0; source < sources.size(); ++source)
+        for (const SmNamedTable& each : FindTables(sources[source], isCancelled)) {
+            tables.insert({each.table.recorded, {{source, each.name}, each.table}});
+            begins[{source, each.name}].insert(each.table.slice.GetBegin());
+        }
 
     std::vector<SmRecordingRun> runs;
-    const auto table = settings->SelectSingleNode("table | get_source/table");
-    for (const SmRun& run : FindRuns(tables.value_or(std::vector<SmNamedTable>()))) {
-        if (!run.slice.Overlaps(span)) continue;
-        table->SetAttributeValue("recorded_from", std::to_string(run.recorded.first.GetAsMilliseconds()));
-        table->SetAttributeValue("recorded_to", std::to_string(run.recorded.last.GetAsMilliseconds()));
-        runs.push_back({document->GetDocumentElement()->ToString("UTF-8"), run.lastRecord});
+    std::map<CmKey, SmRecordedTable> last;  // Of the current run.
+    for (auto first = tables.begin(); first != tables.end();) {
+        const auto end = tables.upper_bound(first->first);
+        const bool continues = !runs.empty() && std::all_of(first, end, [&](const auto& each) {
+            const auto& [key, table] = each.second;
+            const auto found = last.find(key);
+            return found == last.end() || Follows(table, found->second, begins[key]);
+        });
+        if (!continues) {
+            last.clear();
+            runs.push_back({{first->first, first->first}});
+        }
+        SmRecordingRun& run = runs.back();
+        run.recorded.last = first->first;
+        for (; first != end; ++first) {
+            const auto& [key, table] = first->second;
+            run.slices[key] = run.slices[key].Unite(table.slice);
+            run.lastRecord = std::max(run.lastRecord, table.lastRecord);
+            last.insert_or_assign(key, table);
+        }
     }
-    if (runs.empty()) runs.push_back({description});
+    std::erase_if(runs, [&](const SmRecordingRun& run) {
+        return std::ranges::none_of(run.slices, [&](const auto& each) { return each.second.Overlaps(span); });
+    });
+    if (runs.empty()) runs.emplace_back();
     return runs;
+}
+
+std::string LimitToRun(const std::string& source, const SmRecordingRun& run) {
+    if (run.recorded == NmDatabase::SmRecordedSpan()) return source;
+    const auto document = NmXerces::CmXmlWrapper::LoadXml(source);
+    const auto settings = document->SelectSingleNode(StorageSource);
+    if (!settings) return source;
+    const auto table = settings->SelectSingleNode("table | get_source/table");
+    table->SetAttributeValue("recorded_from", std::to_string(run.recorded.first.GetAsMilliseconds()));
+    table->SetAttributeValue("recorded_to", std::to_string(run.recorded.last.GetAsMilliseconds()));
+    return document->GetDocumentElement()->ToString("UTF-8");
 }
 
 }  // namespace NmToolkit

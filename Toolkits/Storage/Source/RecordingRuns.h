@@ -1,4 +1,4 @@
-// Divides the recording that a storage source plays into runs. Within a run, no time repeats.
+// Divides the recordings that storage sources play into runs. Within a run, no time repeats.
 //
 // A new table begins whenever a clock was set back, or a camera has sent pictures again. So a run is a series of tables
 // that follow each other both in time and in the order in which they were recorded.
@@ -6,25 +6,37 @@
 // Failures: those of the storage source's Connect, and NmXerces::CmXmlError for text that is not XML.
 #pragma once
 
+#include <cstddef>
 #include <functional>
+#include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "Database/TableRegistry/ArchiveTableBrowseSupport.h"
 #include "Primitives/TimeStamp/TimeSlice.h"
 
 namespace NmToolkit {
 
 struct SmRecordingRun {
-    std::string source;                        // Describes a source that plays only this run.
+    // Names a live table, together with the number of the source that plays it.
+    using CmKey = std::pair<std::size_t, std::string>;
+
+    NmDatabase::SmRecordedSpan recorded = {};  // Only this run has tables of this age.
+    std::map<CmKey, NmTimeStamp::CmTimeSlice> slices = {};
     NmTimeStamp::CmTimeStamp lastRecord = {};  // The begin of the last record at present.
 };
 
-// Returns the runs with records in the span. The description may have processing chains around the storage source. If
-// it has no storage source, it is returned unchanged as the only run.
+// Returns the runs with records in the span, in the order in which they were recorded. The sources are those of one
+// camera and its microphones, so their runs have to match. A description may have processing chains around the storage
+// source. If none has a storage source, the result is one run that limits nothing.
 //
 // After a crash, this waits up to a minute until the database has repaired what it needs, unless isCancelled returns
 // true. It then throws ImStreamError::Read.
-std::vector<SmRecordingRun> FindRecordingRuns(const std::string& description, const NmTimeStamp::CmTimeSlice& span,
+std::vector<SmRecordingRun> FindRecordingRuns(const std::vector<std::string>& sources,
+                                              const NmTimeStamp::CmTimeSlice& span,
                                               const std::function<bool()>& isCancelled);
+// Returns the description of a source that plays only this run.
+std::string LimitToRun(const std::string& source, const SmRecordingRun& run);
 
 }  // namespace NmToolkit
