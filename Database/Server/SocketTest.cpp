@@ -1,6 +1,7 @@
 // A real server, through its TCP port.
 #include <gmock/gmock.h>
 #include <poll.h>
+#include <pthread.h>
 #include <sys/socket.h>
 
 #include <chrono>
@@ -455,7 +456,7 @@ TEST_F(CmSocketTest, WithoutTokensOnlyTheAnonymousMethodSucceeds) {
         std::uint64_t enabled;
         std::map<int, std::string> refusals;
     } cases[] = {
-        {"<token><enable>false</enable></token>", 1, {{0, failed}, {4, unsupported}, {5, unsupported}}},
+        {"<token><enable>false</enable></token>", 1, {{0, failed}, {4, unsupported}}},
         {"<token><enable>true</enable></token>", 5, {{2, unsupported}, {4, failed}, {5, failed}}},
         {"<anonymous><enable>false</enable></anonymous>", 0, {{0, failed}, {1, unsupported}}},
     };
@@ -470,9 +471,8 @@ TEST_F(CmSocketTest, WithoutTokensOnlyTheAnonymousMethodSucceeds) {
             EXPECT_EQ(failure.code, 85);
             EXPECT_EQ(failure.description, refusal.second);
             EXPECT_EQ(events->GetEvent(0).GetId(), SmEventId::AuthenticationFailed);
-            EXPECT_EQ(FailureCode(client.Call(Id::Authenticate,
-                                              SmInfoRequest{static_cast<std::uint64_t>(refusal.first), "token"})),
-                      85);
+            const std::uint64_t again = refusal.second == unsupported ? refusal.first | 3 : refusal.first;
+            EXPECT_EQ(FailureCode(client.Call(Id::Authenticate, SmInfoRequest{again, "token"})), 85);
             EXPECT_EQ(events->GetEvent(0).GetId(), SmEventId::NoEventPending) << "a series is reported once";
             EXPECT_EQ(client.Ask<SmIntegerResponse>(Id::GetAuthenticationMethods, SmInfoRequest{}).first, each.enabled);
             EXPECT_EQ(client.Ask<SmVersionResponse>(Id::Version, SmVersionRequest{}).second, 126u);
@@ -626,6 +626,44 @@ TEST_F(CmSocketTest, StrangersCannotKeepARecorderOut) {
     EXPECT_EQ(CountGroups(first, "Gate"), 3);
     strangers.clear();
     CmProcess::SetUpperFileHandlesLimit(limit);
+}
+
+// As long as it exists, no thread can be started.
+class CmNoThreads {
+public:
+    CmNoThreads() {
+        pthread_attr_init(&mAttributes);
+        pthread_getattr_default_np(&mAttributes);
+        pthread_attr_t impossible;
+        pthread_attr_init(&impossible);
+        pthread_attr_setstacksize(&impossible, std::size_t{1} << 50);
+        pthread_setattr_default_np(&impossible);
+        pthread_attr_destroy(&impossible);
+    }
+    ~CmNoThreads() {
+        pthread_setattr_default_np(&mAttributes);
+        pthread_attr_destroy(&mAttributes);
+    }
+
+private:
+    pthread_attr_t mAttributes;
+};
+
+TEST_F(CmSocketTest, RecordersLogInBesideEachOtherAfterAShortageOfThreads) {
+    Start();
+    CmImpatientPort port(server, {.login = CmTimeSpan::FromMinutes(60)});
+    const std::uint16_t number = port.socket.GetPort();
+    Client waiting(number, NoLogin);
+    waiting.Ask<SmVersionResponse>(Id::Version, SmVersionRequest{});
+    {
+        const CmNoThreads shortage;
+        EXPECT_TRUE(Client(number, NoLogin).IsClosedUnanswered());
+        EXPECT_TRUE(waiting.IsClosedUnanswered()) << "It made room.";
+    }
+    std::list<Client> recorders;
+    for (int i = 0; i < 20; ++i) recorders.emplace_back(number, NoLogin);
+    for (Client& each : recorders) each.Ask<SmVersionResponse>(Id::Version, SmVersionRequest{});
+    for (Client& each : recorders) each.Ask(Id::Authenticate, SmInfoRequest{1});
 }
 
 TEST_F(CmSocketTest, SpeaksOnlyTlsWithACertificate) {

@@ -48,9 +48,9 @@ CmResponse CmSecureRequestHandler::Authenticate(std::uint16_t method, const std:
     if ((mLogins.methods & method) != method) {
         TraceUnsupportedAuthenticationMethod(this, method, mLogins.methods, DescribeForTrace(mPeer));
         // There is nothing to guess, so whoever goes on in spite of the first answer gets the next ones at once.
-        if (ReportRefusal(
-                SmEventId::AuthenticationFailed,
-                "Client authentication failed : Unsupported authentication method : " + std::to_string(method)))
+        if (ReportRefusal(SmEventId::AuthenticationFailed,
+                          "Client authentication failed : Unsupported authentication method",
+                          " : " + std::to_string(method)))
             mPeer.DelayFailedLogin();
         return SmFailureResponse{AuthenticationFailureCode, "Unsupported authentication method."};
     }
@@ -71,9 +71,9 @@ CmResponse CmSecureRequestHandler::Authenticate(std::uint16_t method, const std:
     return SmSuccessResponse{1};
 }
 
-bool CmSecureRequestHandler::ReportRefusal(SmEventId id, const std::string& message) {
-    if (!mPeer.BeginsRefusals(id, message)) return false;
-    mEvents.PostEvent({id, SmSeverity::Info, message + DescribeClient(mPeer.Describe())});
+bool CmSecureRequestHandler::ReportRefusal(SmEventId id, const std::string& reason, const std::string& detail) {
+    if (!mPeer.BeginsRefusals(id, reason)) return false;
+    mEvents.PostEvent({id, SmSeverity::Info, reason + detail + DescribeClient(mPeer.Describe())});
     return true;
 }
 

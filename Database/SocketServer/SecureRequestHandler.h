@@ -45,8 +45,9 @@ public:
 private:
     CmResponse HandleRequest(SmRequestId id, CmPacketReader& reader);
     CmResponse Authenticate(std::uint16_t method, const std::string& credentials);
-    // Returns false if the refusal belongs to a series that has been reported.
-    bool ReportRefusal(SmEventId id, const std::string& message);
+    // Returns false if the refusal belongs to a series that has been reported. What the client has chosen belongs to
+    // the detail, because each reason has a series of its own.
+    bool ReportRefusal(SmEventId id, const std::string& reason, const std::string& detail = {});
 
     CmRequestHandler mInner;
     const SmLogins& mLogins;

@@ -53,6 +53,7 @@ void CmSocketWorker::OnNotServed(const std::exception& error) {
 
 void CmSocketWorker::Start(NmSocket::CmStreamSocketConnection& connection, NmSocket::SmFinishedConnections& owner) {
     MakeRoom(connection.GetDescriptor());
+    if (mShared->pendingLogins.GetCount() == 0) mShared->mostPendingLogins = MostPendingLogins;
     mShared->pendingLogins.EndSurplus(mShared->mostPendingLogins);
     StartThread(connection, owner);
 }
@@ -130,12 +131,10 @@ void CmSocketWorker::OnServeStart() {
     SetThreadName("SocketWorker:" + mClient.remoteAddress);
     SetTCPNoDelay(true);
     SetMode(Blocking);
-    if (mReasonToRefuse.empty()) {
-        mShared->refusalReported = false;
+    if (mReasonToRefuse.empty())
         AwaitLogin();
-    } else {
+    else
         Refuse();
-    }
 }
 
 void CmSocketWorker::AwaitLogin() {
@@ -157,12 +156,12 @@ bool CmSocketWorker::BeginsRefusals(SmEventId event, const std::string& reason) 
 
 // Ends the connection as soon as the client has been told, or is silent.
 void CmSocketWorker::Refuse() {
-    if (!mShared->refusalReported.exchange(true))
+    if (mShared->refusals.Add(SmEventId::ConnectionRefused, "A client was refused for lack of descriptors",
+                              "any address"))
         mEvents.PostEvent({SmEventId::ConnectionRefused, SmSeverity::Error,
                            "The client at " + mClient.remoteAddress + ":" + std::to_string(mClient.remotePort) +
                                " was refused. " + mReasonToRefuse +
-                               " Raise the limit of open files of the system's service or user. Further clients are "
-                               "refused without an event until one can be accepted again."});
+                               " Raise the limit of open files of the system's service or user."});
     mHandler->RefuseClient(mReasonToRefuse);
     mLoginDeadline = NmThread::CmDeadline::After(mShared->timeouts.login);
     while (!mHandler->HasToldReason()) mHandler->Process(*this, *this);

@@ -14,7 +14,6 @@
 // on the server's thread, so that strangers cannot arrive faster than others make room for them.
 #pragma once
 
-#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <exception>
@@ -82,6 +81,8 @@ private:
 
     NmThread::CmCondition mStopped{/*initiallySet=*/false, /*autoReset=*/false};
 
+    static constexpr std::size_t MostPendingLogins = 512;
+
     // Shared by the workers of a server.
     struct SmShared {
         SmShared(const SmLogins& logins, const SmClientTimeouts& timeouts)
@@ -92,13 +93,11 @@ private:
         CmPendingLogins pendingLogins;
         CmPendingLogins refused;  // Clients that are still being told.
         CmRefusalSeries refusals;
-        // Only the server's thread uses it. It falls if the system allows fewer threads.
-        std::size_t mostPendingLogins = 512;
+        // Only the server's thread uses it. It falls while clients that do not log in use up the system's threads.
+        std::size_t mostPendingLogins = MostPendingLogins;
         // What the process uses, estimated from the last count and the connections since then. Only the server's thread
         // uses it.
         int usedDescriptors = std::numeric_limits<int>::max() / 2;
-        // Whether an event has reported a refusal since the last accepted client.
-        std::atomic<bool> refusalReported = false;
     };
     const std::shared_ptr<SmShared> mShared;
 };
