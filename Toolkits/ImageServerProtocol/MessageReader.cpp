@@ -11,6 +11,7 @@ namespace NmImageServer {
 namespace {
 
 using NmHTTP::CmHTTPMultipartBody;
+using NmThread::CmDeadline;
 using NmTimeStamp::CmTimeStamp;
 using NmTimeStamp::SmStampKind;
 using NmToolkit::CmMediaDataByteBufferFactory;
@@ -70,18 +71,18 @@ SmMessage CmMessageReader::ReadImageResponse(const SmImageResponseHeader& header
     response->privacyMask = mPrivacyMask;
 
     // Reading the body invalidates the header's strings.
-    if (mBodyType.isMultipart ? ReceiveMultipartBody(*response) : ReceiveSingleBody(header.contentLength, *response)) {
-        mIgnoredLine.clear();
+    if (mBodyType.isMultipart ? ReceiveMultipartBody(*response) : ReceiveSingleBody(header.contentLength, *response))
         return {.image = std::move(response)};
-    }
     mInput.ThrowIfStreamFailed();
     ReportIgnored("** ReadThread: Failed to retrieve IMAGE data. Response ignored. ");
     return {.ignoredRequestId = header.requestId};
 }
 
 void CmMessageReader::ReportIgnored(const std::string& line) {
-    if (line != mIgnoredLine) NmError::PrintToError(line);
-    mIgnoredLine = line;
+    const auto [printed, isNew] = mPrintedLines.try_emplace(line, CmDeadline::Never());
+    if (!isNew && !printed->second.IsOver()) return;
+    NmError::PrintToError(line);
+    printed->second = CmDeadline::After(NmTimeStamp::CmTimeSpan::FromMinutes(1));
 }
 
 const char* CmMessageReader::FindBadValue(const SmImageResponseHeader& header, std::int32_t privacyMaskVersion) {

@@ -5,11 +5,13 @@
 // Not thread-safe.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <stdexcept>
 #include <string>
 
+#include "Primitives/Thread/Deadline.h"
 #include "Toolkits/ImageServerProtocol/ImageResponseHeader.h"
 #include "Toolkits/ImageServerProtocol/ReceiveBuffer.h"
 #include "Toolkits/ImageServerProtocol/Responses.h"
@@ -57,7 +59,7 @@ private:
     };
 
     SmMessage ReadImageResponse(const SmImageResponseHeader& header, std::int32_t privacyMaskVersion);
-    // Prints the line unless the response before was ignored for the same reason.
+    // Prints each line once a minute at most, because a server may send thousands of bad responses in a second.
     void ReportIgnored(const std::string& line);
     // Applies the header. Returns the key of the first value that cannot be used, or null.
     const char* FindBadValue(const SmImageResponseHeader& header, std::int32_t privacyMaskVersion);
@@ -74,7 +76,7 @@ private:
     std::string mMaskValue;
     std::string mContentType;
     SmBodyType mBodyType;
-    std::string mIgnoredLine;  // Empty after a good response.
+    std::map<std::string, NmThread::CmDeadline> mPrintedLines;  // Each may be printed again at its time.
 };
 
 }  // namespace NmImageServer

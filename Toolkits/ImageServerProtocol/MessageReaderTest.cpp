@@ -116,8 +116,7 @@ TEST(MessageReader, ReportsASeriesOfBadResponsesOnce) {
     testing::internal::CaptureStderr();
     DescribeStream(bad + bad + Image(2, "b", Mask("?!")) + Image(3, "c") + bad, 1 << 20, Everything, 2);
     const std::string line = "** ReadThread: IMAGE response header parse failed. Response ignored. Key: ";
-    EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              line + "Content-length\n" + line + "PrivacyMask\n" + line + "Content-length\n");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), line + "Content-length\n" + line + "PrivacyMask\n");
 }
 
 TEST(MessageReader, ReadsTheHeaderValues) {
