@@ -168,14 +168,20 @@ void CmDatabaseConnection::ApplyConfiguration(const std::string& document) {
     Call(SmPacket(SmRequest::ApplyConfiguration).U32(document.size()).Zeros(4).Bytes(document).bytes);
 }
 
+std::size_t CmDatabaseConnection::CheckTransfer(ssize_t count, const char* action) {
+    if (count >= 0) return static_cast<std::size_t>(count);
+    if (errno == EINTR) return 0;
+    const int error = errno;
+    shutdown(mSocket.descriptor, SHUT_RDWR);
+    throw std::system_error(error, std::generic_category(), action);
+}
+
 std::string CmDatabaseConnection::Receive(std::size_t size) {
     std::string bytes(size, '\0');
     for (std::size_t done = 0; done < size;) {
         const ssize_t count = recv(mSocket.descriptor, &bytes[done], size - done, 0);
         if (count == 0) throw std::runtime_error("The database has closed the connection");
-        // The next call must not read an answer that comes late.
-        if (count < 0 && errno == EAGAIN) shutdown(mSocket.descriptor, SHUT_RDWR);
-        if (count > 0 || errno != EINTR) done += static_cast<std::size_t>(Check(count, "Reading from the database"));
+        done += CheckTransfer(count, "Reading from the database");
     }
     return bytes;
 }
@@ -183,7 +189,7 @@ std::string CmDatabaseConnection::Receive(std::size_t size) {
 std::uint64_t CmDatabaseConnection::Call(const std::string& request) {
     for (std::size_t done = 0; done < request.size();) {
         const ssize_t count = send(mSocket.descriptor, &request[done], request.size() - done, MSG_NOSIGNAL);
-        if (count >= 0 || errno != EINTR) done += static_cast<std::size_t>(Check(count, "Writing to the database"));
+        done += CheckTransfer(count, "Writing to the database");
     }
     const std::string response = Receive(HeaderSize + 8);
     const std::string_view block = std::string_view(response).substr(HeaderSize);

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <Ostrakit/Ostrakit.h>
+#include <sys/types.h>
 
 #include <cstddef>
 #include <cstdint>
@@ -47,6 +48,9 @@ private:
     };
     friend std::uint16_t FindFreePort();
 
+    // Returns the number of bytes that were sent or received. A failure ends the connection, because the next call must
+    // neither complete a request that was cut off nor read an answer that comes late.
+    std::size_t CheckTransfer(ssize_t count, const char* action);
     std::string Receive(std::size_t size);
 
     const SmSocket mSocket;

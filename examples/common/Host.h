@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <ctime>
 #include <exception>
+#include <iostream>
 #include <memory>
 #include <optional>
 #include <stdexcept>
@@ -57,8 +58,10 @@ public:
     ~CmRegistration() {
         try {
             mDictionary->Remove(mName);
+        } catch (const NmToolkit::ImInvalidOperationError& error) {
+            std::cerr << error.GetDescription() << '\n';  // It stays, because it still has references.
         } catch (const std::exception&) {
-            // It has been removed already, or still has references. An exception must not leave a destructor.
+            // It has been removed already. An exception must not leave a destructor.
         }
     }
 
