@@ -596,6 +596,39 @@ TEST_P(Engine, NoTableCoversMuchMoreTimeThanTheLimit) {
     }
 }
 
+TEST_P(Engine, AnEventIsAsOldAsItsCommitHoweverLongTheCameraHasWaited) {
+    constexpr int hour = 3600;
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    for (const char* const mode : {"disk", "memory"}) {
+        SCOPED_TRACE(mode);
+        clock.SetWallTime(TimeOfRecord(0));
+        Restart();
+        db.Configure("a", "<max_minutes>60</max_minutes>");
+        db.ConfigureTable(mode, "<prebuffer_mode>" + std::string(mode) +
+                                    "</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+        {
+            CmTestRecorder recorder(*db, mode, db.GetPath("a"));
+            db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+            for (int second = 0; second <= 30 * hour; second += 40) {
+                clock.SetWallTime(TimeOfRecord(second));
+                clock.Advance(CmTimeSpan::FromSeconds(1));
+                recorder.Write(second, second + 1);
+            }
+            db->Public_CommitRecordsOfTable(recorder.GetTable(), TimeOfRecord(30 * hour - 40));
+        }
+        db.Split(mode);
+        const auto readAfterTheCheck = [&](int second) {
+            clock.SetWallTime(TimeOfRecord(second));
+            db->CheckDiskUsage();
+            db.RunTasks();
+            return db.Read(mode);
+        };
+        EXPECT_THAT(readAfterTheCheck(30 * hour + 50 * 60), ElementsAre(30 * hour - 40, 30 * hour));
+        EXPECT_THAT(readAfterTheCheck(32 * hour + 60), IsEmpty());
+    }
+}
+
 // --- Stickers ---
 
 TEST_P(Engine, NothingDeletesWhatAStickerLocks) {

@@ -138,8 +138,8 @@ bool CmRecordWriter::CheckDiskSpace(SmWriteCheckState& state, CmTable& table, Cm
     if (bank != nullptr && bank->GetAvailableDiskSpace() < settings.minimumFreeDisk)
         NM_THROW(CmWriteCursorNoDiskSpaceError, "Not enough disk space available to add record!",
                  CmWriteCursorNoDiskSpaceError::NoDiskSpace);
-    // Without a pre-buffer, a table that is buffering drops the records.
-    if (!table.IsBuffering() || table.GetPrebufferMode() == pre_buffer_mode_t::Disk) table.NoteArrival();
+    // What is only buffered may be dropped. It arrives when it is committed.
+    if (!table.IsBuffering()) table.NoteArrival();
     return true;
 }
 

@@ -146,6 +146,7 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
     CmFirstError error;
     std::optional<CmScopedTableOpen> open;
     std::optional<CmTableSplit> split;
+    Attempt([&] { live.NoteArrival(); });  // Buffered records can still be committed in the archive.
     const CmTimeStamp recordingTime = live.GetRecordingTime();
     error.Try([&] {
         open.emplace(*archive);

@@ -354,7 +354,8 @@ public:
     // The records' own times follow the camera's clock, which can be wrong. An empty live table has the age of the
     // archive that was split from it, and a millisecond more: the tables of a camera are ordered by their ages.
 
-    // Call this before records are written. If the table is empty, it gets a new age, which is saved.
+    // Call this before records are written or committed. If the table is empty, or has only buffered records, it gets a
+    // new age, which is saved.
     void NoteArrival();
     // Without a note, as in archives of earlier versions, this is the end of the data, but not later than now.
     CmTimeStamp GetRecordingTime() const;

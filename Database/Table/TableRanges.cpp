@@ -141,7 +141,8 @@ std::uint64_t CmTable::GetUnusedSize() const {
 
 void CmTable::NoteArrival() {
     const CmScopedCriticalSectionLock lock(mLock);
-    if (!IsLiveTable() || !IsEmpty()) return;
+    const bool isWaiting = mBuffering && !HasData();
+    if (!IsLiveTable() || (!IsEmpty() && !isWaiting)) return;
     SetRecordingTime(std::max(CmTimeStamp(SmStampKind::Now), GetRecordingTime()));
     mBank->SaveConfiguration(SmReplacement::Eventual);
 }
