@@ -3,10 +3,10 @@
 //
 // Times are milliseconds since 1970-01-01 00:00 UTC.
 //
-// Threads: call the toolkit from one thread at a time, and never from a handler. No call waits for a source. The
-// rendering and diagnostics handlers run on the render thread; the other two run on the sources' threads, several at
-// once. Exceptions from handlers are ignored.
-// Failures: ImInvalidArgumentError for an unknown source id or for parameters of another type, and
+// Threads: call the toolkit from one thread at a time, and never from a handler. No call waits for a source, except
+// that RemoveSources and Stop give each a second to let go of what it uses. The rendering and diagnostics handlers run
+// on the render thread; the other two run on the sources' threads, several at once. Exceptions from handlers are
+// ignored. Failures: ImInvalidArgumentError for an unknown source id or for parameters of another type, and
 // ImInvalidOperationError before Start. What goes wrong with a source is reported as a change of its state.
 #pragma once
 

@@ -37,7 +37,8 @@ public:
     virtual void SetImageSynchronizationTag(std::uint32_t tag) = 0;
     virtual void ConnectSource() = 0;
     virtual void DisconnectSource() = 0;
-    // Asks the thread to end. A source can miss the interruption, so repeat the call while the thread still runs.
+    // Asks the thread to end, after which the source toolkit is deleted. A source can miss the interruption, so repeat
+    // the call while the thread still runs.
     virtual void Stop() = 0;
 
     virtual void MoveFirst() = 0;

@@ -30,7 +30,7 @@ CmSourceRenderer::CmSourceRenderer(int sourceId, const std::string& description,
     : mSourceId(sourceId),
       mRequested{AsImageRenderingParameters(parameters)},
       mWindow(GetWindowSize(mRequested.parameters)) {
-    auto* const toolkit = dynamic_cast<ImSourceToolkit*>(mFactory.CreateToolkit(description));
+    auto* const toolkit = dynamic_cast<ImSourceToolkit*>(mFactory->CreateToolkit(description));
     const bool hasLive = dynamic_cast<ImLiveSourceToolkit*>(toolkit) != nullptr;
     const bool hasPlayback = dynamic_cast<ImPlaybackSourceToolkit*>(toolkit) != nullptr;
     if (!hasLive && !hasPlayback)
@@ -51,7 +51,8 @@ void CmSourceRenderer::Stop() {
     mCommands->Stop();
     mActivity = SmSourceActivity::None;
     ++mBreakCount;
-    IgnoreFailure([&] { mSource->Break(); });
+    const CmScopedCriticalSectionLock lock(mEndLock);
+    if (mSource) IgnoreFailure([&] { mSource->Break(); });
 }
 
 // The thread may be blocked in a call that serves the earlier activity.

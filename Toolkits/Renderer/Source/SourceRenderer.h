@@ -108,6 +108,7 @@ private:
 
     // --- The renderer's thread ---
     bool ThreadFunction(void*) override;
+    void DeleteSource();
     void Tick();
     void Wait(const SmWait& wait);
     // Errors mean that the source cannot be reached.
@@ -142,7 +143,9 @@ private:
     void OnDigitalZoomApplied(bool isApplied) override;
 
     const int mSourceId;
-    CmToolkitFactory mFactory;                    // Owns the source toolkit.
+    // The thread deletes the source toolkit when it ends. Stop may break it at the same time, and holds this lock.
+    NmThread::CmCriticalSection mEndLock{"CmSourceRenderer, end"};
+    std::unique_ptr<CmToolkitFactory> mFactory = std::make_unique<CmToolkitFactory>();  // Owns the source toolkit.
     std::unique_ptr<CmPlaybackCache> mSource;     // All calls to the source toolkit go through it.
     ImHeldMasksSource* mMaskingSource = nullptr;  // The source toolkit, or null if its settings do not change masks.
     // Shared with the zoom controller, which wakes the thread and may outlive the renderer.

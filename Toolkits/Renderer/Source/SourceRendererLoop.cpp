@@ -40,7 +40,17 @@ bool CmSourceRenderer::ThreadFunction(void*) {
         }
     }
     IgnoreFailure([&] { Disconnect(); });
+    IgnoreFailure([&] { DeleteSource(); });
     return true;
+}
+
+void CmSourceRenderer::DeleteSource() {
+    SetMode(nullptr);
+    std::unique_ptr<CmToolkitFactory> factory;
+    std::unique_ptr<CmPlaybackCache> source;
+    const CmScopedCriticalSectionLock lock(mEndLock);
+    factory.swap(mFactory);
+    source.swap(mSource);
 }
 
 void CmSourceRenderer::Tick() {

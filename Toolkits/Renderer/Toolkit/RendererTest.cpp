@@ -384,6 +384,8 @@ TEST_F(CmRenderer, StuckSourcesHoldUpNeitherTheOthersNorTheDeletion) {
         id, [](const SmTile& tile) { return tile.Shows(TimeOfPicture(23)); },
         [&] { clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(5)); });
     host->RemoveSources({1, 2, 3, 4});
+    for (const CmSourceScript* script : {&silent, &stalled, &connecting, &refusing})
+        EXPECT_EQ(script->CountToolkits(), 15);
     host.Delete();
     for (const CmSourceScript* script : {&silent, &stalled, &connecting, &refusing})
         EXPECT_EQ(script->CountToolkits(), 0);

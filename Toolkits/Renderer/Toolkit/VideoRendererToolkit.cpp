@@ -15,8 +15,6 @@
 namespace NmToolkit {
 namespace {
 
-using NmThread::CmScopedCriticalSectionLock;
-
 SmPixelSize GetCheckedWindowSize(const std::shared_ptr<ImRendererToolkit::ImRenderingParameters>& parameters) {
     const auto* image = dynamic_cast<const SmImageRenderingParameters*>(parameters.get());
     if (image == nullptr)
@@ -24,8 +22,6 @@ SmPixelSize GetCheckedWindowSize(const std::shared_ptr<ImRendererToolkit::ImRend
             "Rendering parameters are not of the expected type.");
     return GetWindowSize(*image);
 }
-
-bool HasEnded(const std::shared_ptr<ImSourceRenderer>& source) { return !source->IsRunning(/*startedOnly=*/false); }
 
 }  // namespace
 
@@ -39,29 +35,10 @@ CmVideoRendererToolkit::CmVideoRendererToolkit(const std::string& description) {
     ReportUnreadSettings(*document);
 }
 
-// All sources are told before anything is joined, so that they wind down at the same time.
 CmVideoRendererToolkit::~CmVideoRendererToolkit() {
-    std::list<SourcePtr> sources;
-    for (auto& [id, source] : mSources) {
-        source->Stop();
-        sources.push_back(std::move(source));
-    }
-    mStopCleanUp = true;
-    mCleanUpSignal.Set();
-    IgnoreFailure([&] { mCleanUpThread.Join(); });
+    while (!mSources.empty()) mEnding.push_back(Stop(mSources.begin()));
     mComposite.reset();
-    {
-        const CmScopedCriticalSectionLock lock(mLock);
-        sources.splice(sources.end(), mRemoved);
-    }
-    BreakUntil(
-        [&] {
-            for (const SourcePtr& source : sources) source->Stop();
-        },
-        [&] {
-            sources.remove_if(HasEnded);
-            return sources.empty();
-        });
+    AwaitEnd(mEnding, NmThread::CmDeadline::Never());
 }
 
 void CmVideoRendererToolkit::Start() {
@@ -73,7 +50,9 @@ void CmVideoRendererToolkit::Start() {
 
 void CmVideoRendererToolkit::Stop() {
     if (!mIsStarted) return;
-    while (!mSources.empty()) RemoveSources({mSources.begin()->first});
+    std::set<int> ids;
+    for (const auto& [id, source] : mSources) ids.insert(id);
+    RemoveSources(ids);
     mComposite->Stop();
     mIsStarted = false;
 }
@@ -114,7 +93,7 @@ std::vector<int> CmVideoRendererToolkit::AddSources(const SourceList& sources) {
     } catch (...) {
         // The host never learns these ids, so it could not remove the sources.
         for (const int id : ids)
-            if (auto node = mSources.extract(id)) Dispose(std::move(node.mapped()));
+            if (const auto source = mSources.find(id); source != mSources.end()) mEnding.push_back(Stop(source));
         throw;
     }
     return ids;
@@ -122,50 +101,33 @@ std::vector<int> CmVideoRendererToolkit::AddSources(const SourceList& sources) {
 
 void CmVideoRendererToolkit::RemoveSources(const std::set<int>& sourceIds) {
     CmCompositeRenderer& composite = GetComposite("RemoveSources");
-    for (const int id : sourceIds) {
-        Find(id);
-        composite.RemoveSourceRenderer(id);
-        Dispose(std::move(mSources.extract(id).mapped()));
+    std::list<SourcePtr> removed;
+    auto id = sourceIds.begin();
+    for (; id != sourceIds.end() && mSources.contains(*id); ++id) {
+        composite.RemoveSourceRenderer(*id);
+        removed.push_back(Stop(mSources.find(*id)));
     }
+    // The host may now delete or change what the sources have used. It must not hang if one of them does.
+    AwaitEnd(removed, NmThread::CmDeadline::After(NmTimeStamp::CmTimeSpan::FromSeconds(1)));
+    AwaitEnd(mEnding, NmThread::CmDeadline::After({}));
+    mEnding.splice(mEnding.end(), removed);
+    if (id != sourceIds.end()) Find(*id);  // Throws.
 }
 
-void CmVideoRendererToolkit::Dispose(SourcePtr source) {
-    source->Stop();
-    {
-        const CmScopedCriticalSectionLock lock(mLock);
-        mRemoved.push_back(std::move(source));
-    }
-    if (!mCleanUpThread.IsRunning(/*startedOnly=*/true)) mCleanUpThread.Run(this);
-    mCleanUpSignal.Set();
+CmVideoRendererToolkit::SourcePtr CmVideoRendererToolkit::Stop(std::map<int, SourcePtr>::iterator source) {
+    source->second->Stop();
+    return std::move(mSources.extract(source).mapped());
 }
 
-bool CmVideoRendererToolkit::CleanUpThreadFunction(void* argument) {
-    constexpr std::int64_t pausePerSource = 20, longestPause = 500;
-    auto& toolkit = *static_cast<CmVideoRendererToolkit*>(argument);
-    NmThread::CmThread::SetThreadName("CleanUpSources");
-    while (!toolkit.mStopCleanUp) {
-        if (const auto left = static_cast<std::int64_t>(toolkit.CleanUp()); left != 0)
-            toolkit.mCleanUpSignal.Wait(
-                NmTimeStamp::CmTimeSpan::FromMilliseconds(std::min(pausePerSource * left, longestPause)));
-        else
-            toolkit.mCleanUpSignal.Wait();
-    }
-    return true;
-}
-
-std::size_t CmVideoRendererToolkit::CleanUp() {
-    std::list<SourcePtr> sources;
-    {
-        const CmScopedCriticalSectionLock lock(mLock);
-        sources.swap(mRemoved);
-    }
-    // The render thread must let go first, or it would be the one to destroy the source.
-    sources.remove_if([](const SourcePtr& source) { return HasEnded(source) && source.use_count() == 1; });
-    for (const SourcePtr& source : sources) source->Stop();
-
-    const CmScopedCriticalSectionLock lock(mLock);
-    mRemoved.splice(mRemoved.end(), sources);
-    return mRemoved.size();
+void CmVideoRendererToolkit::AwaitEnd(std::list<SourcePtr>& sources, const NmThread::CmDeadline& deadline) {
+    BreakUntil(
+        [&] {
+            for (const SourcePtr& source : sources) source->Stop();
+        },
+        [&] {
+            sources.remove_if([](const SourcePtr& source) { return !source->IsRunning(/*startedOnly=*/false); });
+            return sources.empty() || deadline.IsOver();
+        });
 }
 
 void CmVideoRendererToolkit::UpdateSourceConfigurationList(int sourceId, const ConfigurationList& settings) {

@@ -1,5 +1,5 @@
-// The renderer toolkit. It hands out source ids, forwards each call to a source renderer or to the composite renderer,
-// and destroys removed sources on a thread of its own, so that no call of the host waits for a source.
+// The renderer toolkit. It hands out source ids, and forwards each call to a source renderer or to the composite
+// renderer.
 //
 // Threads and failures: see ImRendererToolkit.
 #pragma once
@@ -11,8 +11,7 @@
 #include <memory>
 #include <string>
 
-#include "Primitives/Lock/CriticalSection.h"
-#include "Primitives/Thread/Condition.h"
+#include "Primitives/Thread/Deadline.h"
 #include "Toolkits/Renderer/Composite/CompositeRenderer.h"
 #include "Toolkits/Renderer/Source/SourceRendererFactory.h"
 
@@ -67,25 +66,19 @@ private:
     // Throws unless the toolkit is started.
     CmCompositeRenderer& GetComposite(const char* operation) const;
     int AllocateSourceId();
-    // Stops a source and leaves it to the clean-up thread.
-    void Dispose(SourcePtr source);
-    static bool CleanUpThreadFunction(void* toolkit);
-    // Destroys the removed sources that have ended. Returns how many are left.
-    std::size_t CleanUp();
+    // Takes the source out of mSources and tells it to end.
+    SourcePtr Stop(std::map<int, SourcePtr>::iterator source);
+    // Removes the sources that have ended from the list, until it is empty or the time is over.
+    static void AwaitEnd(std::list<SourcePtr>& sources, const NmThread::CmDeadline& deadline);
 
     const std::unique_ptr<ImSourceRendererFactory> mFactory = std::make_unique<CmSourceRendererFactory>();
     std::shared_ptr<ImSourceStateHandler> mStateHandler;
     std::shared_ptr<ImOutOfBandHandler> mOutOfBandHandler;
     std::map<int, SourcePtr> mSources;
+    std::list<SourcePtr> mEnding;  // Removed, but still busy.
     int mLastSourceId = 0;
     std::unique_ptr<CmCompositeRenderer> mComposite;  // Kept after Stop, because it owns two of the handlers.
     bool mIsStarted = false;
-
-    NmThread::CmCriticalSection mLock{"CmVideoRendererToolkit"};
-    std::list<SourcePtr> mRemoved NM_GUARDED_BY(mLock);
-    NmThread::CmCondition mCleanUpSignal{/*initiallySet=*/false, /*autoReset=*/true};
-    std::atomic<bool> mStopCleanUp{false};
-    NmThread::CmThread mCleanUpThread{CleanUpThreadFunction};  // Started by the first removal.
 };
 
 }  // namespace NmToolkit
