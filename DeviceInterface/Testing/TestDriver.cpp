@@ -1,4 +1,5 @@
 // A real driver library that passes every call to the test program. EXPORT_SET chooses what it exports.
+#define OSTRAKIT_DRIVER_ALL_EXPORTS
 #include <Ostrakit/DeviceDriver.h>
 
 #include <array>

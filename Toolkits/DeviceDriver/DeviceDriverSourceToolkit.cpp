@@ -144,7 +144,8 @@ std::uint32_t CmDeviceDriverSourceToolkit::GetLiveData(ImData*& data, std::int64
     if (size == 0) {
         mFetchFailed = true;
         ThrowIfBroken();
-        throw CmReadError(NM_LOCATION + ": Break not requested");
+        throw CmReadError(NM_LOCATION +
+                          ": The driver has ended the stream, as if the camera were lost. Break not requested");
     }
     try {
         data = TakeBlock(block, size).release();

@@ -134,12 +134,12 @@ TEST_P(CmBadBlock, HasTheSameOutcomeWithBothWaysOfWaiting) {
     }
 }
 using enum SmDriverFault;
+constexpr char ended[] = "The driver has ended the stream, as if the camera were lost. Break not requested";
 INSTANTIATE_TEST_SUITE_P(
     , CmBadBlock,
-    testing::Values(SmBadBlockCase{"NoBlock", nullptr, 0, None, "Break not requested", "Live in error state", 0},
-                    SmBadBlockCase{"NegativeSize", rubbish, -1, None, "Break not requested", "Live in error state", 0},
-                    SmBadBlockCase{"Throws", nullptr, 1, ThrowsOwnClass, "Break not requested", "Live in error state",
-                                   0},
+    testing::Values(SmBadBlockCase{"NoBlock", nullptr, 0, None, ended, "Live in error state", 0},
+                    SmBadBlockCase{"NegativeSize", rubbish, -1, None, ended, "Live in error state", 0},
+                    SmBadBlockCase{"Throws", nullptr, 1, ThrowsOwnClass, ended, "Live in error state", 0},
                     SmBadBlockCase{"NotAPacket", rubbish, sizeof rubbish, None, "Data is null", "Data is null", 2},
                     SmBadBlockCase{"BareJpegIsAccepted", bareJpeg, sizeof bareJpeg, None, "data", "data", 2},
                     SmBadBlockCase{"FactoryThrows", mpeg2.data(), static_cast<std::int32_t>(mpeg2.size()), None,

@@ -22,6 +22,8 @@ namespace {
 using namespace NmToolkit;
 
 enum class SmRequest : std::uint16_t {
+    StartListeningForEvents = 1,
+    GetEvent = 3,
     ApplyConfiguration = 10,
     OpenTable = 13,
     CloseTable = 14,
@@ -48,7 +50,8 @@ enum class SmResponse : std::uint16_t {
     Table = 8,
     Cursor = 10,
     Record = 11,
-    Records = 12
+    Records = 12,
+    Event = 13
 };
 
 constexpr std::size_t HeaderSize = 8, SubRecordOverhead = 32;
@@ -195,6 +198,7 @@ std::uint64_t CmDatabaseConnection::Call(const std::string& request) {
     const std::string_view block = std::string_view(response).substr(HeaderSize);
     switch (static_cast<SmResponse>(ReadNumber(response.substr(0, 2)))) {
         case SmResponse::Success:
+        case SmResponse::Event:
             return ReadNumber(block);
         case SmResponse::Integer:
             Receive(8);  // The second value.
@@ -211,6 +215,31 @@ std::uint64_t CmDatabaseConnection::Call(const std::string& request) {
             throw std::runtime_error("The database has refused a request: " + Receive(ReadNumber(block.substr(2, 2))));
     }
     throw std::runtime_error("The database has sent an unexpected response");
+}
+
+void CmDatabaseConnection::ListenForEvents() {
+    constexpr int mostPending = 1000;
+    Call(SmPacket(SmRequest::StartListeningForEvents).U64(mostPending).Zeros(8).bytes);
+}
+
+std::optional<SmDatabaseEvent> CmDatabaseConnection::ReadEvent(std::int64_t timeout) {
+    constexpr std::uint32_t firstNotice = 100, lastNotice = 102;  // These say why there is no event.
+    const std::string text = std::to_string(timeout);
+    SmDatabaseEvent event;
+    event.time = static_cast<std::int64_t>(
+        Call(SmPacket(SmRequest::GetEvent).U64(0).U16(text.size()).Zeros(6).Bytes(text).bytes));
+    const std::string block = Receive(32);
+    const auto number = [&](std::size_t offset) { return ReadNumber(std::string_view(block).substr(offset, 4)); };
+    event.id = static_cast<std::uint32_t>(number(0));
+    event.severity = static_cast<std::uint32_t>(number(4));
+    std::string bankId, secondTable, subject;
+    std::size_t size = 8;
+    for (std::string* each : {&event.message, &event.bank, &bankId, &event.table, &secondTable, &subject}) {
+        *each = Receive(number(size));
+        size += 4;
+    }
+    if (event.id >= firstNotice && event.id <= lastNotice) return std::nullopt;
+    return event;
 }
 
 std::vector<std::string> CmDatabaseConnection::GetRecord(const std::string& request) {

@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,6 +19,13 @@ namespace NmExamples {
 
 // Returns a port that is not in use at the moment.
 std::uint16_t FindFreePort();
+
+struct SmDatabaseEvent {
+    std::uint32_t id = 0;        // See doc/database-events.md, also for the severity.
+    std::uint32_t severity = 0;  // 1 is a warning, and 2 an error.
+    std::int64_t time = 0;
+    std::string message, bank, table;  // The last two may be empty.
+};
 
 // An authenticated connection to a server on this machine. If the server is silent for a minute, the call fails and the
 // connection is lost.
@@ -34,6 +42,11 @@ public:
     void SetNoStickers();
     // The document is described in doc/database-documents.md.
     void ApplyConfiguration(const std::string& document);
+
+    // From now on, the server keeps the latest events until ReadEvent takes them.
+    void ListenForEvents();
+    // Returns the next event, or nothing after the timeout in milliseconds, which must be less than a minute.
+    std::optional<SmDatabaseEvent> ReadEvent(std::int64_t timeout);
 
     // Sends a whole request and returns the number at the start of the response's block.
     std::uint64_t Call(const std::string& request);

@@ -148,28 +148,55 @@ inline std::string Export(const std::string& provider, const std::string& config
     return text;
 }
 
-// A recorder that collects the packets of a live source into groups, and the pipe from which the host takes those.
-class CmGroupCollector {
+// A queue that a toolkit fills, and from which the host reads.
+class CmPipe {
 public:
-    // The pipe keeps the last `pipeLength` groups in memory. A host that falls further behind loses groups.
-    CmGroupCollector(std::string pipeName, const std::string& source, int pipeLength)
-        : mPipe(std::move(pipeName),
+    // It keeps the last `length` items in memory. A host that falls further behind loses items.
+    CmPipe(std::string name, int length)
+        : mPipe(std::move(name),
                 Describe("source", "zfork",
-                         "<pipe/><max_queue_length>" + std::to_string(pipeLength) + "</max_queue_length>")) {
-        mGroups->ConnectSimple(Timeout);
-        mGroups->StartLiveStream({});
-        const std::string sink = Describe("source", "zfork", "<get_sink>" + mPipe.Refer() + "</get_sink>");
-        mRecorder.emplace(Describe("generic", "chrec", "<source>" + source + "</source><sink>" + sink + "</sink>"));
+                         "<pipe/><max_queue_length>" + std::to_string(length) + "</max_queue_length>")) {
+        mBranch->ConnectSimple(Timeout);
+        mBranch->StartLiveStream({});
     }
-
-    // Returns a group or an event, or null after the timeout.
-    DataPtr Read(std::int64_t timeout) const { return GetLiveData(mGroups, timeout); }
-    // Deletes the recorder, which puts its last group into the pipe. Another thread may be in Read.
-    void Stop() { mRecorder.reset(); }
+    std::string DescribeSink() const {
+        return Describe("source", "zfork", "<get_sink>" + mPipe.Refer() + "</get_sink>");
+    }
+    DataPtr Read(std::int64_t timeout) const { return GetLiveData(mBranch, timeout); }
 
 private:
     const CmRegistration mPipe;
-    const CmToolkit<NmToolkit::ImLiveSourceToolkit> mGroups{DescribeBranch(mPipe)};
+    const CmToolkit<NmToolkit::ImLiveSourceToolkit> mBranch{DescribeBranch(mPipe)};
+};
+
+// A condition for CmGroupCollector. The source must deliver Has_Motion, as a processing chain with
+// <stream_motion_detection> does.
+inline const std::string OnMotion = "<conditional_recording><on_has_motion/></conditional_recording>";
+
+// A recorder that collects the packets of a live source into groups, which the host takes and stores.
+class CmGroupCollector {
+public:
+    // Up to `length` groups wait in memory. The condition is an element of doc/toolkits/recorder.md; without one,
+    // everything is recorded.
+    CmGroupCollector(const std::string& name, const std::string& source, int length, const std::string& condition = "")
+        : mGroups(name, length), mLog(name + " log", /*length=*/100) {
+        mRecorder.emplace(Describe("generic", "chrec",
+                                   "<source>" + source + "</source><sink>" + mGroups.DescribeSink() + "</sink>" +
+                                       condition + "<log_sink>" + mLog.DescribeSink() + "</log_sink>"));
+    }
+
+    // Returns a group or an event, or null after the timeout.
+    DataPtr Read(std::int64_t timeout) const { return mGroups.Read(timeout); }
+    // Returns the next entry of the recorder's log, or an empty string. doc/log-entries.md lists what it may tell.
+    std::string ReadLog() const {
+        const DataPtr entry = mLog.Read(/*timeout=*/0);
+        return entry ? dynamic_cast<const NmToolkit::ImEventData&>(*entry).GetEventText() : "";
+    }
+    // Deletes the recorder, which hands out its last group. Another thread may be in Read.
+    void Stop() { mRecorder.reset(); }
+
+private:
+    const CmPipe mGroups, mLog;
     std::optional<CmToolkit<>> mRecorder;
 };
 

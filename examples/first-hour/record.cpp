@@ -33,13 +33,18 @@ void SetLimits(CmDatabaseConnection& connection, const std::string& bank) {
                                   "</bank></database>");
 }
 
+void PrintProblems(CmDatabaseConnection& connection) {
+    while (const auto event = connection.ReadEvent(/*timeout=*/0))
+        if (event->severity != 0) std::cerr << event->message << '\n';
+}
+
 void Record(const std::string& source, CmTableRecorder& table, std::int64_t milliseconds) {
     CmGroupCollector groups("recording", source, /*pipeLength=*/100);
     std::int64_t begin = 0, end = 0;
     std::size_t pictures = 0;
     while (end - begin < milliseconds) {
         const DataPtr data = groups.Read(Timeout);
-        if (!data) throw std::runtime_error("The source delivers nothing. " + Advice);
+        if (!data) throw std::runtime_error("The source delivers nothing. " + groups.ReadLog());
         const auto* group = dynamic_cast<const ImMediaDataVector*>(data.get());
         if (group == nullptr) continue;  // An event, for example.
         table.Add(group->GetMediaDataVector());
@@ -61,9 +66,11 @@ int main(int argc, char** argv) try {
     const std::uint16_t port = FindFreePort();
     const CmToolkit<> server(DescribeServer(bank, port));
     CmDatabaseConnection connection(port);
+    connection.ListenForEvents();
     SetLimits(connection, bank);
     CmTableRecorder table(connection, bank, argv[3], SmSigning::On);
     Record(source, table, 1000 * std::stoll(argv[4]));
+    PrintProblems(connection);
     return 0;
 } catch (const ImToolkitError& error) {
     std::cerr << error.GetDescription() << '\n';

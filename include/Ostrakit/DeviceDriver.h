@@ -11,7 +11,7 @@
 // A driver that offers both is used as a waiting driver.
 //
 // Linking. The functions have C linkage, the system's ordinary calling convention and default visibility. Names such as
-// Play and Initialize may exist in the host too, so link with -Wl,-Bsymbolic-functions. A bool is one byte.
+// Initialize may exist in the host too, so link with -Wl,-Bsymbolic-functions. A bool is one byte.
 //
 // Memory. Strings are UTF-8, end with a NUL, and are valid during the call only. A block belongs to the driver, which
 // keeps it unchanged until DeleteBuffer gives it back.
@@ -139,7 +139,9 @@ bool CancelMediaStream(const char* address, int32_t mediaType, int32_t deviceInd
 // Takes a block back.
 void DeleteBuffer(uint8_t* block);
 
-// The library resolves the remaining functions, but never calls them. Their meaning is up to the driver.
+// The library resolves the remaining functions, but never calls them, so their names are free for a driver's own use. A
+// driver that exports some of them for others defines OSTRAKIT_DRIVER_ALL_EXPORTS before it includes this header.
+#if defined(OSTRAKIT_DRIVER_ALL_EXPORTS) || defined(OSTRAKIT_DRIVER_TYPES_ONLY)
 int32_t BeginDefineEvent(void*, void*, void*, int32_t);
 int32_t ChangePassword(void*, void*, void*, void*);
 void CloseConnection2(void*, int32_t);
@@ -258,6 +260,7 @@ void PTZAreaZoomEx(void*, void*, int32_t, int32_t, int32_t, int32_t, int32_t, in
                    int32_t);
 void PTZCenterClick(void*, void*, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, double);
 int32_t QueryDriverVersion(void*);
+#endif
 
 #pragma GCC visibility pop
 
