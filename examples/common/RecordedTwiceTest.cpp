@@ -111,7 +111,7 @@ TEST_P(CmRecordedTwice, IsDecodedAsItIsStored) {
     }
 }
 
-constexpr const char* Decoding = "<conditional_video_decoder pass_format='jpeg'>";
+const std::string Decoding = "<conditional_video_decoder pass_format='jpeg'>";
 INSTANTIATE_TEST_SUITE_P(
     , CmRecordedTwice,
     testing::Values(SmTwiceCase{"WholeGroups", 2003}, SmTwiceCase{"EqualTimes", 2000},
@@ -205,6 +205,24 @@ TEST(RecordedTwice, GroupsAreNotTornApart) {
     }
     CmTestPlayer player(NmExamples::Describe(
         "source", "zkr", "<video_decoder>" + server.DescribeSource("<name>gate</name>") + "</video_decoder>"));
+    ExpectBothWays(player, stored);
+}
+
+// The last recording lies in the gap between the others, and events surround all three.
+TEST(RecordedTwice, EventsLeadToTheRecordingThatIsPlayedNext) {
+    const CmTestServer server;
+    std::vector<SmPicture> stored;
+    for (const std::int64_t begin : {0, 2'000'000, 1'000'000}) {
+        const CmClip clip = MakeVideoClip({.width = 64, .height = 48, .beginTime = ClipBeginTime + begin});
+        const auto pixels = DecodeWithFfmpeg(clip);
+        for (std::size_t i = 0; i < clip.size(); ++i) stored.push_back({clip[i].time, pixels[i]});
+        CmTestRecording recording(server, "gate");
+        for (int i = -5; i < 0; ++i) recording.Add({MakeMetadataPacket("<a/>", clip.front().time + i)});
+        recording.Add(clip);
+        for (int i = 1; i <= 5; ++i) recording.Add({MakeMetadataPacket("<a/>", clip.back().time + i)});
+    }
+    CmTestPlayer player(NmExamples::Describe(
+        "source", "zkr", Decoding + server.DescribeSource("<name>gate</name>") + "</conditional_video_decoder>"));
     ExpectBothWays(player, stored);
 }
 

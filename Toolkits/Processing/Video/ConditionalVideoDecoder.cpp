@@ -110,9 +110,12 @@ bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
             record = isLaterNearer ? later : earlier;
             continue;
         }
-        // A record that spans the time has been searched above.
-        if (forward && begin > time && ShowImageIn(*record, begin, MoveToMode::TimeOrAfter)) return true;
-        if (backward && end < time && ShowImageIn(*record, end + 1, MoveToMode::TimeBefore)) return true;
+        // A record that spans the time has been searched above. In a record of sound, the search would go on to the next
+        // picture, and the source could not step on from here.
+        const bool isAhead = (forward && begin > time) || (backward && end < time);
+        if (isAhead && IsVideoRecord(*record) &&
+            ShowImageIn(*record, forward ? begin : end + 1, forward ? MoveToMode::TimeOrAfter : MoveToMode::TimeBefore))
+            return true;
         if (!Skip(begin, mode)) break;
         record = ReadRecord(begin, forward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore);
         if (record && (forward ? record->GetBeginTimeStamp() <= begin : record->GetBeginTimeStamp() >= begin)) break;
