@@ -46,6 +46,7 @@ struct SmTwiceCase {
     bool hasEvents = false;
     std::string stage = "<video_decoder>";
     bool hasKeyFramesOnly = false;
+    bool hasSetsOnce = false;  // And the second recording has larger pictures.
 };
 void PrintTo(const SmTwiceCase& c, std::ostream* out) { *out << c.name; }
 class CmRecordedTwice : public testing::TestWithParam<SmTwiceCase> {};
@@ -54,13 +55,14 @@ class CmRecordedTwice : public testing::TestWithParam<SmTwiceCase> {};
 std::vector<SmPicture> Record(const CmTestServer& server, const SmTwiceCase& c) {
     std::vector<SmPicture> stored;
     for (const std::string pattern : {"testsrc2", "testsrc"}) {
-        const CmClip clip = MakeVideoClip({.width = 64,
-                                           .height = 48,
-                                           .pictures = Pictures,
-                                           .groupLength = GroupLength,
-                                           .beginTime = ClipBeginTime + (stored.empty() ? 0 : c.secondBegin),
-                                           .source = pattern});
+        CmClip clip = MakeVideoClip({.width = c.hasSetsOnce && !stored.empty() ? 96 : 64,
+                                     .height = 48,
+                                     .pictures = Pictures,
+                                     .groupLength = GroupLength,
+                                     .beginTime = ClipBeginTime + (stored.empty() ? 0 : c.secondBegin),
+                                     .source = pattern});
         const auto pixels = DecodeWithFfmpeg(clip);
+        if (c.hasSetsOnce) clip = KeepFirstParameterSets(clip);
         CmTestRecording recording(server, "gate");
         CmClip record;
         for (std::size_t i = 0; i < clip.size(); ++i) {
@@ -117,7 +119,9 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(SmTwiceCase{"WholeGroups", 2003}, SmTwiceCase{"EqualTimes", 2000},
                     SmTwiceCase{"SinglePictures", 2003, 1}, SmTwiceCase{"SeveralRecords", 1990, 7, true},
                     SmTwiceCase{"LittleOverlap", 3900, 7, true}, SmTwiceCase{"Conditional", 2003, 7, false, Decoding},
-                    SmTwiceCase{"KeyFrames", 2003, 7, false, "<key_frames_only_video_decoder>", true}),
+                    SmTwiceCase{"KeyFrames", 2003, 7, false, "<key_frames_only_video_decoder>", true},
+                    SmTwiceCase{"EarlierKeyFrames", -2003, 7, false, "<key_frames_only_video_decoder>", true},
+                    SmTwiceCase{"OtherSets", 2003, 7, false, "<video_decoder>", false, true}),
     [](const auto& info) { return std::string(info.param.name); });
 
 // Players leave out what is older than the last picture that they have shown.

@@ -65,6 +65,10 @@ CmVideoReader::CmVideoReader(ImSourceToolkit* source)
 
 void CmVideoReader::Reset() {
     if (mCache != nullptr) mCache->Clear();
+    LeaveRecording();
+}
+
+void CmVideoReader::LeaveRecording() {
     ForgetRecords();
     mParameterSets.reset();
 }
@@ -135,7 +139,7 @@ CmVideoReader::CmEntry CmVideoReader::Remember(const std::shared_ptr<const ImDat
         entry->isKeyTimeKnown = previous->isKeyTimeKnown;
         mSize -= previous->size;
     } else if ((previous && overlap(previous, entry)) || (next != mEntries.end() && overlap(entry, next->second))) {
-        ForgetRecords();  // They are from another recording of the same time.
+        LeaveRecording();  // They are from another recording of the same time.
     }
     mEntries[begin] = entry;
     mSize += entry->size;

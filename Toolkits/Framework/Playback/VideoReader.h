@@ -7,7 +7,7 @@
 // far no other video follows each of them. A stretch without video is remembered in the same way, without a record.
 //
 // What is known about records applies only to the recording that they are from. Where a time was recorded twice, call
-// ForgetRecords before going to the other recording.
+// LeaveRecording before going to the other recording.
 //
 // If the source has a playback cache in front of it, pass the cache, so that its locks protect the source.
 //
@@ -39,7 +39,9 @@ public:
     explicit CmVideoReader(ImSourceToolkit* source);
 
     void Reset() override;
+    // Call this before a move that may lead to another recording of the same time, although it hardly ever does.
     void ForgetRecords();
+    void LeaveRecording();
     // Searches forward end here. Without a limit they read all the sound that was recorded while the camera was off.
     void SetEnd(std::int64_t time) { mEnd = time; }
 

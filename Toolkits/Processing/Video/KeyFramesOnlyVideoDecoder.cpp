@@ -63,9 +63,11 @@ std::uint32_t CmKeyFramesOnlyVideoDecoder::Move(const SmMove& move) {
         while (next && ContinuesGroup(*next));
         if (next) return StatusSuccess;
     }
-    const auto before = FindNeighbour(time, MoveToMode::TimeBefore), after = FindNeighbour(time, MoveToMode::TimeAfter);
-    if (const auto found = isForward ? after : before) return Cache().MoveTo(*found, MoveToMode::TimeOrBefore);
-    if (const auto start = isForward ? before : after) Cache().MoveTo(*start, MoveToMode::TimeOrBefore);
+    // A search in the other direction could lead to another recording of the same time, so it is only made if it must be.
+    const MoveToMode wanted = isForward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore;
+    const MoveToMode other = isForward ? MoveToMode::TimeBefore : MoveToMode::TimeAfter;
+    if (const auto found = FindNeighbour(time, wanted)) return Cache().MoveTo(*found, MoveToMode::TimeOrBefore);
+    if (const auto start = FindNeighbour(time, other)) Cache().MoveTo(*start, MoveToMode::TimeOrBefore);
     return StatusNone;
 }
 

@@ -119,7 +119,7 @@ bool CmVideoDecoder::MoveByRecord(const SmMove& move, std::int64_t position) {
 }
 
 void CmVideoDecoder::LeaveRecording() {
-    mReader->ForgetRecords();
+    mReader->LeaveRecording();
     mPlaybackDecoder.Reset();
 }
 
