@@ -120,17 +120,22 @@ TEST_P(CmStream, DamageCostsAtMostTheRestOfTheGroupAndShiftsNoLaterTime) {
 }
 
 TEST_P(CmStream, PicturesThatLackDataAreMarkedUpToTheNextKeyFrame) {
+    constexpr int None = -1;
     for (const std::size_t victim : {Group, Group + 1}) {
         for (const int threads : {0, 3}) {
-            // Some B pictures are shown before the damaged picture that they refer to.
-            if (GetParam().bPictures != 0 && (victim != Group || threads != 0)) continue;
-            for (const auto& [part, isFilled] : {std::pair(1, false), std::pair(5, false), std::pair(5, true)}) {
-                SCOPED_TRACE(testing::Message() << victim << ", " << threads << " threads, " << part << " tenths"
-                                                << (isFilled ? " and zeros" : ""));
+            // How many tenths are left at the front, and how many of them follow zeros at the end.
+            for (const auto& [front, back] :
+                 {std::pair(1, None), std::pair(5, None), std::pair(5, 0), std::pair(5, 3)}) {
+                SCOPED_TRACE(testing::Message()
+                             << victim << ", " << threads << " threads, " << front << " and " << back << " tenths");
                 CmClip clip = mClip;
                 const auto whole = clip[victim].GetPayload();
-                Bytes payload(whole.begin(), whole.begin() + std::ssize(whole) * part / 10);
-                if (isFilled) payload.resize(whole.size());
+                const std::ptrdiff_t tenth = std::ssize(whole) / 10;
+                Bytes payload(whole.begin(), whole.begin() + front * tenth);
+                if (back != None) {
+                    payload.resize(whole.size());
+                    std::copy(whole.end() - back * tenth, whole.end(), payload.end() - back * tenth);
+                }
                 clip[victim] =
                     NmTesting::MakeVideoPacket(GetParam().codec, payload, clip[victim].time, clip[Group].time);
                 const std::vector<CmImage> images = DecodeAll(clip, {.numberOfThreads = threads});

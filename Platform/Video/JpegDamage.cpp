@@ -37,27 +37,24 @@ public:
         mInfo.scale_num = 1;
         mInfo.scale_denom = DCTSIZE;
         mInfo.out_color_space = JCS_GRAYSCALE;
-        const std::uint8_t* const data = mInfo.src->next_input_byte;
         jpeg_start_decompress(&mInfo);
         mRow.resize(mInfo.output_width);
         JSAMPROW row = mRow.data();
         while (mInfo.output_scanline < mInfo.output_height) jpeg_read_scanlines(&mInfo, &row, 1);
-        return !MayHaveLongRunsOfZeros() && HasLongRunOfZeros({data, mInfo.src->next_input_byte});
+        return !EndsWithItsData(bytes);
     }
 
 private:
-    // Zeros take the place of data that a camera or a network has lost. They can be decoded, mostly to coefficients of
-    // -1 without end, which no encoder writes. Only if the code for the end of a block is all zeros, they may be flat.
-    bool MayHaveLongRunsOfZeros() const {
-        return mInfo.progressive_mode || mInfo.arith_code ||
-               std::ranges::any_of(mInfo.ac_huff_tbl_ptrs, [](const JHUFF_TBL* table) {
-                   constexpr int endOfBlock = 0;
-                   return table != nullptr && table->huffval[0] == endOfBlock;
-               });
-    }
-    static bool HasLongRunOfZeros(std::span<const std::uint8_t> data) {
-        constexpr int longRun = 64;
-        return std::search_n(data.begin(), data.end(), longRun, 0) != data.end();
+    // Damaged data mostly codes more or fewer blocks than the picture has. Some cameras write a few stray bytes before
+    // the end marker, or any number of zeros.
+    bool EndsWithItsData(std::span<const std::uint8_t> bytes) const {
+        constexpr std::ptrdiff_t mostStrayBytes = 8;  // libjpeg reads as many bytes ahead.
+        constexpr std::uint8_t endMarker[] = {0xFF, 0xD9};
+        const auto stop = bytes.end() - static_cast<std::ptrdiff_t>(mInfo.src->bytes_in_buffer) -
+                          (mInfo.unread_marker != 0 ? std::ssize(endMarker) : 0);
+        auto end = std::search(stop, bytes.end(), std::begin(endMarker), std::end(endMarker));
+        while (end != bytes.begin() && (end[-1] == 0 || end[-1] == 0xFF)) --end;
+        return std::abs(end - stop) <= mostStrayBytes;
     }
 
     static CmProbe& Of(j_common_ptr info) { return *static_cast<CmProbe*>(info->client_data); }

@@ -73,6 +73,12 @@ void NoteFormat(SmCodedPicture& picture, const std::optional<SmStreamFormat>& fo
         picture.format = format;
 }
 
+// Zeros at the end may follow any unit.
+bool HasThreeZeros(Bytes unit) {
+    while (!unit.empty() && unit.back() == 0) unit = unit.first(unit.size() - 1);
+    return FindStartCode(unit, 0, SmStartCode::ThreeZeros) != unit.size();
+}
+
 // --- H.264 ---
 
 // Table 7-1.
@@ -328,6 +334,7 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
             BeginPicture(picture, units.GetStart());
             picture.key = type == IdrSlice;
             unpairedField = ReadH264Field(payload);
+            picture.hasFields = unpairedField.has_value();
             CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
             bits.Unsigned();  // first_mb_in_slice
             bits.Unsigned();  // slice_type
@@ -338,6 +345,7 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
             picture.damaged = picture.damaged || damagedSet;
             picture.hasParameters = true;
         }
+        picture.hasZeros = picture.hasZeros || (slice && HasThreeZeros(payload));
     }
     picture.damaged = picture.damaged || EndsBeforeAllUnits(picture, units);
     return picture;
@@ -461,6 +469,7 @@ SmCodedPicture CmPictureCutter::CutH265(Bytes bytes) {
             picture.damaged = picture.damaged || damagedSet;
             picture.hasParameters = true;
         }
+        picture.hasZeros = picture.hasZeros || (slice && HasThreeZeros(payload));
     }
     picture.damaged = picture.damaged || EndsBeforeAllUnits(picture, units);
     return picture;

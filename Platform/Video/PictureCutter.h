@@ -62,8 +62,12 @@ struct SmCodedPicture {
     bool hasPicture = false;
     bool hasParameters = false;  // The headers hold something that later pictures need.
     bool key = false;
-    bool leading = false;  // The picture may refer to pictures before the last key picture.
-    bool damaged = false;  // A header is cut short or invalid, or there are more units than any camera makes.
+    bool leading = false;    // The picture may refer to pictures before the last key picture.
+    bool damaged = false;    // A header is cut short or invalid, or there are more units than any camera makes.
+    bool hasFields = false;  // Only for H.264.
+    // H.264 and H.265: the picture's data holds three zeros in a row, which no encoder writes. They stand for data that
+    // a camera, a network or a disk has lost.
+    bool hasZeros = false;
     // H.264 and H.265: of the sequence set that the picture refers to, which may have come earlier. If that is unknown,
     // and for bytes without a picture: of the last sequence header. Of several headers with the same number, one with
     // an unsupported format takes precedence.

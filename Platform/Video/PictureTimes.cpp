@@ -27,11 +27,6 @@ void CmPictureTimes::DropBefore(Id id) {
     while (!mUnits.empty() && mUnits.front().id < id) Drop(mUnits.front().id, SmLoss::Plain);
 }
 
-CmPictureTimes::Id CmPictureTimes::GetGroup(Id id) const {
-    const auto unit = std::ranges::find(mUnits, id, &SmWaiting::id);
-    return unit != mUnits.end() ? unit->group : 0;
-}
-
 std::optional<SmUnitLabel> CmPictureTimes::Take(Id id) {
     const auto unit = std::ranges::find(mUnits, id, &SmWaiting::id);
     if (unit == mUnits.end()) return std::nullopt;

@@ -39,8 +39,6 @@ public:
     void Drop(Id id, SmLoss loss);
     // Removes all older units. For decoders that do not reorder, whose older units can no longer give a picture.
     void DropBefore(Id id);
-    // Returns the number of the key unit that began the unit's group of pictures, or 0 for an unknown number.
-    Id GetGroup(Id id) const;
     // Removes the unit and returns its label with the time that its picture takes; nothing for an unknown number.
     std::optional<SmUnitLabel> Take(Id id);
     void Clear();

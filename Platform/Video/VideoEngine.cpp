@@ -14,7 +14,7 @@
 #include <optional>
 #include <utility>
 
-#include "Platform/Video/SliceResults.h"
+#include "Platform/Video/PictureDamage.h"
 #include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/Signals.h"
 
@@ -199,11 +199,8 @@ private:
     struct SmSent {
         Id id;
         SmLostUnit ifLost;
-        bool randomAccess, leading;  // As the picture's own header says.
+        bool randomAccess, leading, fields;  // As the picture's own header says.
         bool hasFrame = false;
-    };
-    struct SmDamage {
-        Id group = 0, id = 0;
     };
     struct SmReady {
         Owned<AVFrame> frame;
@@ -211,6 +208,7 @@ private:
     };
 
     static int AllocateFrame(AVCodecContext* context, AVFrame* frame, int flags);
+    static void CountRows(AVCodecContext* context, const AVFrame* frame, int* offsets, int y, int structure, int rows);
     static int DecodeSlice(AVCodecContext* context, int (*work)(AVCodecContext*, void*), void* arguments, int* results,
                            int count, int size);
     static int DecodeSliceRows(AVCodecContext* context, int (*work)(AVCodecContext*, void*, int, int), void* arguments,
@@ -227,7 +225,6 @@ private:
     bool ReceiveFrames();
     void DropUnitsWithoutFrame();
     void Enqueue(Owned<AVFrame> frame);
-    bool RepeatsDamage(Id id, Id group, bool intra);
     void Drain();
     void Restart();
     bool UsesFrameThreads() const { return mUsesFrameThreads; }
@@ -258,12 +255,11 @@ private:
     decltype(AVCodecContext::execute2) mExecute2 = avcodec_default_execute2;
     Owned<AVFrame> mDecoding;                        // The picture that is being decoded, except by frame threads.
     std::vector<Owned<AVFrame>> mMissingReferences;  // Of that picture.
-    CmSliceResults mSlices;
 
     std::vector<std::uint8_t> mHeaders;  // Headers that came without a picture, to be sent with the next one.
     std::optional<SmStreamFormat> mFormat;
-    Id mLatestKey = 0;           // The packet that began the current group.
-    SmDamage mDamage;            // The first damaged picture of its group, in coding order.
+    Id mLatestKey = 0;  // The packet that began the current group.
+    CmPictureDamage mDamage;
     bool mStarted = false;       // A key picture has been sent.
     bool mKeyAnnounced = false;  // A unit had the key flag but no picture, and no picture has come since.
     bool mRecovered = false;     // A picture without missing references has come out since.
@@ -298,6 +294,7 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
     context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT | AV_CODEC_FLAG_UNALIGNED;
     if (mOptions.selection == SmPictureSelection::Reference) context->skip_frame = AVDISCARD_NONREF;
     if (mMayReorder) context->strict_std_compliance = FF_COMPLIANCE_STRICT;
+    if (mCodec == SmCodec::H264) context->draw_horiz_band = CountRows;
     if (mCodec == SmCodec::H265) {
         constexpr std::size_t mostReferences = 16;
         mMissingReferences.reserve(mostReferences);
@@ -337,11 +334,15 @@ int CmLibavEngine::AllocateFrame(AVCodecContext* context, AVFrame* frame, int fl
     // libavcodec, so the list must not grow beyond its capacity.
     auto& missing = engine.mMissingReferences;
     const bool own = !std::exchange(sent->hasFrame, true);
+    // Where filtering is switched on or off between two slices, the rows at the edge are counted by none of them.
+    constexpr int mostUncountedRows = 20;
+    if (engine.mCodec == SmCodec::H264 && own && !sent->fields)
+        engine.mDamage.ExpectParts(frame->pts, context->height - mostUncountedRows);
     if (engine.mCodec != SmCodec::H265) return result;
     if (own) {
         decodingId = frame->pts;
         if (sent->randomAccess) engine.mLeadingReferencesMissing = false;
-        if (sent->leading && engine.mLeadingReferencesMissing) engine.mSlices.NoteMissingReference(frame->pts);
+        if (sent->leading && engine.mLeadingReferencesMissing) engine.mDamage.NoteDamage(frame->pts);
         if (!engine.UsesFrameThreads()) engine.mDecoding.reset(av_frame_clone(frame));
         return result;
     }
@@ -349,9 +350,15 @@ int CmLibavEngine::AllocateFrame(AVCodecContext* context, AVFrame* frame, int fl
     if (sent->randomAccess)
         engine.mLeadingReferencesMissing = true;
     else
-        engine.mSlices.NoteMissingReference(frame->pts);
+        engine.mDamage.NoteDamage(frame->pts);
     if (missing.size() < missing.capacity() && !engine.UsesFrameThreads()) missing.emplace_back(av_frame_clone(frame));
     return result;
+}
+
+// libavcodec calls this for each row of macroblocks that it has decoded in H.264. It marks the frame itself only later,
+// and not at all if threads decode several pictures at once and hold some back.
+void CmLibavEngine::CountRows(AVCodecContext* context, const AVFrame* frame, int*, int, int, int rows) {
+    static_cast<CmLibavEngine*>(context->opaque)->mDamage.AddParts(frame->pts, std::max(rows, 0));
 }
 
 // libavcodec calls this to decode one slice of an H.265 picture.
@@ -360,7 +367,7 @@ int CmLibavEngine::DecodeSlice(AVCodecContext* context, int (*work)(AVCodecConte
     auto& engine = *static_cast<CmLibavEngine*>(context->opaque);
     engine.PaintMissingReferences();
     const int result = engine.mExecute(context, work, arguments, results, count, size);
-    engine.mSlices.NoteSlice(decodingId, {results, static_cast<std::size_t>(count)});
+    engine.mDamage.NoteSlice(decodingId, {results, static_cast<std::size_t>(count)});
     return result;
 }
 
@@ -370,7 +377,7 @@ int CmLibavEngine::DecodeSliceRows(AVCodecContext* context, int (*work)(AVCodecC
     auto& engine = *static_cast<CmLibavEngine*>(context->opaque);
     engine.PaintMissingReferences();
     const int result = engine.mExecute2(context, work, arguments, results, count);
-    engine.mSlices.NoteSlice(decodingId, {results, static_cast<std::size_t>(count)});
+    engine.mDamage.NoteSlice(decodingId, {results, static_cast<std::size_t>(count)});
     return result;
 }
 
@@ -385,7 +392,7 @@ void CmLibavEngine::PaintMissingReferences() {
 void CmLibavEngine::PaintMissingBlocks() {
     const Owned<AVFrame> frame = std::exchange(mDecoding, nullptr);
     if (!frame || !mDelivered || !mFormat) return;
-    const int decoded = mSlices.GetDecodedBlocks(frame->pts);
+    const int decoded = mDamage.GetDecodedParts(frame->pts);
     if (decoded < mFormat->GetBlockCount())
         CopyPicture(*mDelivered, *frame,
                     static_cast<std::uint32_t>(decoded) / mFormat->GetBlocksPerRow() * mFormat->blockSize);
@@ -496,7 +503,7 @@ void CmLibavEngine::KeepHeaders(Bytes headers) {
 
 SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, Bytes bytes, const SmUnitLabel& label) {
     // If the data of an H.265 slice is cut short, libavcodec reads zeros and decodes blocks from them up to the end of
-    // the picture. These bytes mean "end of the slice" instead, so that the missing blocks show in mSlices. After the
+    // the picture. These bytes mean "end of the slice" instead, so that the missing blocks show in mDamage. After the
     // real end of a slice they are ignored. Zeros at the end of the data belong to no slice, and may stand for lost
     // data.
     constexpr std::size_t endOfSliceBytes = 4096;
@@ -515,9 +522,11 @@ SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, Bytes bytes, const Sm
     {
         const NmThread::CmScopedCriticalSectionLock lock(mSection);
         const SmLoss ifLost = coded.leading && !mRecovered ? SmLoss::Leading : SmLoss::Plain;
-        mSent.push_back({mPacket->pts, {label.tag, ifLost}, coded.key, coded.leading});
+        mSent.push_back({mPacket->pts, {label.tag, ifLost}, coded.key, coded.leading, coded.hasFields});
     }
-    if (mCodec == SmCodec::H265 && mFormat) mSlices.AddPicture(mPacket->pts, mFormat->GetBlockCount());
+    mDamage.AddPicture(mPacket->pts);
+    if (coded.hasZeros) mDamage.NoteDamage(mPacket->pts);
+    if (mCodec == SmCodec::H265 && mFormat) mDamage.ExpectParts(mPacket->pts, mFormat->GetBlockCount());
     mStarted = true;
     if (label.key) mLatestKey = mPacket->pts;
     const bool accepted = avcodec_send_packet(mContext.get(), mPacket.get()) >= 0;
@@ -565,7 +574,6 @@ void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
     else
         ++mShownInOrder;
     mLastShown = frame->pts;
-    const Id group = mTimes.GetGroup(frame->pts);
     const std::optional<SmUnitLabel> label = mTimes.Take(frame->pts);
     const std::optional<SmChroma> chroma = ToChroma(frame->format);
     if (!label || !chroma) return;
@@ -579,22 +587,12 @@ void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
     const Id id = frame->pts;
     if (HasTenBits(frame->format)) frame = RoundToEightBits(*frame, *chroma);
     SmPicture picture = Describe(*frame, *chroma, *label);
-    picture.damaged = picture.damaged || mSlices.IsDamaged(id);
-    if (picture.damaged && !(mDamage.group == group && mDamage.id < id)) mDamage = {group, id};
-    picture.damaged = picture.damaged || RepeatsDamage(id, group, picture.intra);
+    if (picture.damaged) mDamage.NoteDamage(id);
+    picture.damaged = mDamage.ShowsDamage(id, picture.intra);
     // The H.264 decoder's own value is that of an earlier sequence header if the last one does not tell.
     picture.fullRange = mFormat && mFormat->fullRange;
     picture.usesBT709 = mFormat && mFormat->usesBT709;
     mReady.push_back({std::move(frame), picture});
-}
-
-// Pictures that refer to a damaged one show its damage too, up to the next intra picture.
-bool CmLibavEngine::RepeatsDamage(Id id, Id group, bool intra) {
-    // Some streams have no further intra pictures. They refresh the picture part by part, within seconds.
-    constexpr Id longestRefresh = 250;
-    if (group != mDamage.group || id <= mDamage.id) return false;
-    if (intra || id > mDamage.id + longestRefresh) mDamage = {};
-    return mDamage.group == group;
 }
 
 void CmLibavEngine::Drain() {
@@ -610,8 +608,7 @@ void CmLibavEngine::Restart() {
     if (mStarted) avcodec_flush_buffers(mContext.get());
     mStarted = mRecovered = mKeyAnnounced = false;
     mTimes.Clear();
-    mSlices.Clear();
-    mDamage = {};
+    mDamage.Clear();
     mMissingReferences.clear();
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mSent.clear();

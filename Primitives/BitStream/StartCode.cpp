@@ -15,6 +15,7 @@ namespace hn = hwy::HWY_NAMESPACE;
 
 bool IsStartCode(const std::uint8_t* at, SmStartCode kind) {
     if (at[0] != 0 || at[1] != 0) return false;
+    if (kind == SmStartCode::ThreeZeros) return at[2] == 0;
     return (kind != SmStartCode::H263Picture && at[2] == 0x01) ||
            (kind != SmStartCode::Prefix && (at[2] & 0xFC) == 0x80);
 }

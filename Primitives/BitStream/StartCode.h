@@ -12,7 +12,8 @@ namespace NmBitStream {
 enum class SmStartCode {
     Prefix,       // 00 00 01: H.264, H.265 and MPEG-4.
     H263Picture,  // 00 00 followed by the bits 100000: H.263 and MPEG-4 short headers.
-    Either
+    Either,
+    ThreeZeros  // No start code. Inside a unit of H.264 or H.265, no encoder writes them.
 };
 
 constexpr std::uint64_t StartCodeLength = 3;

@@ -29,11 +29,10 @@ constexpr std::int64_t LongestRound = std::int64_t{1} << 40;  // About 35 years,
 // Sources put these on the vector only, and they must not be lost when it is taken apart.
 CmDataPtr CloneElement(const ImData& vector, const ImData& element) {
     CmDataPtr clone(element.Clone());
-    CmPropertyNames missing;
     for (const char* name : {PrivacyMask, ExportDisallowed})
-        if (element.GetProperty(name) == nullptr && vector.GetProperty(name) != nullptr) missing.insert(name);
-    if (missing.empty()) return clone;
-    return AddMissingProperties(std::move(clone), GetPacketProperties(vector, element, missing), missing);
+        if (const ImProperty* const property = vector.GetProperty(name); property && !element.GetProperty(name))
+            clone = AddProperty(std::move(clone), name, property->Clone());
+    return clone;
 }
 
 }  // namespace

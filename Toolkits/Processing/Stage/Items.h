@@ -24,12 +24,6 @@ void CloneProperties(const Source& source, const CmPropertyNames& names, CmPrope
         if (const ImProperty* property = source.GetProperty(name)) target.SetProperty(name, property->Clone());
 }
 
-// Returns the named properties of one of the item's packets. The packet's own take precedence over the item's.
-CmPropertySet GetPacketProperties(const ImData& item, const ImData& packet, const CmPropertyNames& names);
-
-// Returns an item of the same kind that has these properties where it has none of its own.
-CmDataPtr AddMissingProperties(CmDataPtr item, const CmPropertySet& properties, const CmPropertyNames& names);
-
 // Releases the item and returns its picture. If nobody else uses the pixels, drawing on the result copies nothing.
 NmMediaProcessing::CmImage TakeImage(CmDataPtr item);
 

@@ -132,9 +132,9 @@ std::uint32_t CmConditionalVideoDecoder::Fetch(CmDataPtr& item) {
         return ShowImageIn(*record, *mPassingRecord, MoveToMode::TimeOrAfter) ? CmVideoDecoder::Fetch(item)
                                                                               : StatusNone;
 
-    CmPropertySet marking;
-    marking.SetProperty(PropertyKeys::DecoderImplementation, new CmStringProperty("none"));
-    item = AddMissingProperties(CmDataPtr(record->Clone()), marking, {PropertyKeys::DecoderImplementation});
+    item.reset(record->Clone());
+    if (item->GetProperty(PropertyKeys::DecoderImplementation) == nullptr)
+        item = AddProperty(std::move(item), PropertyKeys::DecoderImplementation, new CmStringProperty("none"));
     return StatusSuccess;
 }
 
