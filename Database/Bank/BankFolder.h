@@ -33,6 +33,7 @@ public:
     // Takes the folder that is at the path now for the bank's, if there is one.
     void Remember();
     bool IsRemembered() const { return mRemembered; }
+    std::uint64_t GetInode() const { return mInode; }
     // Makes this object the owner, unless it is already. Throws CmDatabaseError if there is another owner, or if
     // somebody records into the bank.
     [[nodiscard]] SmOwnership Own();

@@ -141,6 +141,7 @@ void CmBankOperations::Reopen(const ImStorageBank& bank, const std::string& loss
                                                    "Bank '" + bank.GetPath() + "' is unavailable!\n\n" + loss));
     if (const std::optional<SmBankInfo> info = mContext.banks.FindBankToOpen(directory))
         OpenMonitoredBank(mContext.repairInfo, *info);
+    if (!mContext.banks.HasBank(directory)) mContext.availabilityMonitor.TriggerCheck();
 }
 
 void CmBankOperations::CheckFileHandles() {

@@ -141,13 +141,16 @@ TEST_P(Engine, PostponesASplitWhileTheMainLockIsBusy) {
 TEST_P(Engine, WaitsForTheDiskWithoutTheMainLock) {
     struct SmDisk : CmForwardingFiles {
         explicit SmDisk(NmThread::CmCriticalSection& lock) : mainLock(lock) {}
-        int Sync(int file) override {
+        int Sync(int file) override { return Look(), mNext.Sync(file); }
+        int Remove(int folder, const char* name, int flags) override {
+            return Look(), mNext.Remove(folder, name, flags);
+        }
+        void Look() {
             std::thread([this] {
                 const bool entered = mainLock.TryEnter();
                 if (entered) mainLock.Leave();
                 ++(entered ? free : blocked);
             }).join();
-            return mNext.Sync(file);
         }
         NmThread::CmCriticalSection& mainLock;
         int free = 0, blocked = 0;
@@ -171,6 +174,11 @@ TEST_P(Engine, WaitsForTheDiskWithoutTheMainLock) {
          }},
         {"Archive", [&] { db->Public_TriggerArchivingOfBank(db.GetPath("b")), db.RunTasks(); }},
         {"Move", [&] { db->Public_MoveTableToOtherBank("Gate", db.GetPath("b"), secret, SmSignTable::Yes); }},
+        {"MakeAnArchive",
+         [&] {
+             db->Public_CloseTable(db->Public_CreateTable({"Empty", db.GetPath("a")})),
+                 db->Public_MakeTableArchiveOfOtherTable("Empty", "Gate");
+         }},
         {"Delete", [&] { recorder.reset(), db->Public_DeleteTable("Gate", Everything); }}};
     for (const auto& operation : operations) {
         SmDisk disk(db->GetMainLock());
@@ -1218,14 +1226,23 @@ TEST_P(Engine, ACameraInTwoBanksStaysLiveWhereItWasRecordedLast) {
 }
 
 TEST_P(Engine, ACopyOfABankTakesOverNoCamera) {
-    StartFromDocument({"a"});
-    db.Record("Gate", "a", 0, 3);
-    db.Stop();
-    fs::remove_all(db.GetPath("b"));
-    fs::copy(db.GetPath("a"), db.GetPath("b"), fs::copy_options::recursive);
-    StartFromDocument({"a", "b"});
-    EXPECT_EQ(FailureOf([&] { db.Record("Gate", "a", 3, 5); }), "no error");
-    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+    const std::initializer_list<const char*> orders[] = {{"a", "b"}, {"b", "a"}};
+    for (const bool isRecording : {false, true})
+        for (const auto& order : orders) {
+            SCOPED_TRACE(std::string(isRecording ? "Recording, " : "Stopped, ") + *order.begin() + " first");
+            db.Stop();
+            fs::remove_all(db.GetPath("a"));
+            StartFromDocument({"a"});
+            std::optional<CmTestRecorder> recorder(std::in_place, *db, "Gate", db.GetPath("a"));
+            recorder->Write(0, 3);
+            if (!isRecording) recorder.reset(), db.Stop();
+            fs::remove_all(db.GetPath("b"));
+            fs::copy(db.GetPath("a"), db.GetPath("b"), fs::copy_options::recursive);
+            if (isRecording) recorder->Write(3, 5), recorder.reset();
+            StartFromDocument(order);
+            EXPECT_EQ(FailureOf([&] { db.Record("Gate", "a", 5, 7); }), "no error");
+            EXPECT_EQ(db.Read("Gate"), isRecording ? Numbers(0, 7) : std::vector({0, 1, 2, 5, 6}));
+        }
 }
 
 TEST_P(Engine, MovesADamagedTableAwayUnlessTheBankIsReadOnly) {

@@ -226,19 +226,18 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
         for (const std::string& each : archives) ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName);
 
         const CmTableLease table(mContext.tables, name);
-        const auto isEmpty = [&] { return table->IsEmptyOfRecords(SmEmptyTest::CommittedRecords); };
-        const auto change = [&] {
-            table->RefreshColumnRecordCache();
-            ChangeLiveTable(table.Get(), liveName);
-        };
         {
             const CmScopedCriticalSectionLock tableLock(table->GetLock());
-            if (!isEmpty()) return change();
+            if (!table->IsEmptyOfRecords(SmEmptyTest::CommittedRecords) || mContext.archiveMap.IsLocked(*table)) {
+                table->RefreshColumnRecordCache();
+                return ChangeLiveTable(table.Get(), liveName);
+            }
+            CmTableLifeCycle::CheckDeletable(*table);
+            table->ReleaseAndDeactivate();  // It must not receive a record before it is deleted.
         }
-        // Deleting the table takes the main lock, which must come before the table's own.
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
-        const CmScopedCriticalSectionLock tableLock(table->GetLock());
-        if (!isEmpty() || !mLifeCycle.DeleteTableUnlessLocked(name)) change();
+        mContext.archiveMap.ForgetArchiveTable({name, table->GetArchiveSource()});
+        const CmTablePtr removed = mContext.tables.RemoveTable(name);
+        mLifeCycle.DeleteUnregisteredTable(*table);
     });
     mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
 }

@@ -66,11 +66,12 @@ void CmBankOperations::RecoverTables(ImStorageBank& bank) {
 // --- Two tables with one name ---
 
 // The live table into which somebody records now, or recorded last, keeps its name, by the times that this server has
-// noted in the tables. The caller has reserved the name.
+// noted in the tables. A backup has the same times as its original, which keeps the name. The caller has reserved it.
 bool CmBankOperations::GivesWay(const CmTablePtr& table, const CmTable& successor, CmNameMap<CmDirectory>& losers) {
     const std::string name = table->GetName();
+    const auto rank = [](const CmTable& each) { return std::pair(each.GetRecordingTime(), !each.IsFromBackup()); };
     if (!successor.IsLiveTable() || !successor.GetTableBank()->IsWritable() || !table->IsLiveTable() ||
-        table->HasWriteCursor() || successor.GetRecordingTime() <= table->GetRecordingTime())
+        table->HasWriteCursor() || rank(successor) <= rank(*table))
         return false;
     const CmDirectory directory(table->GetParentPath());
     const CmScopedCriticalSectionLock lock(mContext.mainLock);

@@ -361,6 +361,8 @@ public:
     CmTimeStamp GetRecordingTime() const;
     // This does not save the configuration.
     void SetRecordingTime(CmTimeStamp time);
+    // Returns true if the age was noted in another bank, of which this one is a copy.
+    bool IsFromBackup() const;
 
     // SaveStatus also stores the columns' sizes and times, so it is for finished archives only.
     void SaveConfiguration() { mBank->SaveConfiguration(); }

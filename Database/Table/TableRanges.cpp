@@ -155,6 +155,12 @@ CmTimeStamp CmTable::GetRecordingTime() const {
 
 void CmTable::SetRecordingTime(CmTimeStamp time) {
     SetMetaDataValue(RecordingTimeKey, std::to_string(time.GetAsMilliseconds()));
+    if (IsLiveTable()) SetMetaDataValue(BankFolderKey, mBank->GetBankFolderId());
+}
+
+bool CmTable::IsFromBackup() const {
+    const std::string folder = GetMetaDataValue(BankFolderKey);
+    return !folder.empty() && folder != mBank->GetBankFolderId();
 }
 
 void CmTable::GetDataFiles(const CmTimeSlice& slice, CmDataFiles& files) const {

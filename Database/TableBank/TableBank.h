@@ -37,6 +37,7 @@ namespace NmDatabase {
 // table, and older versions can read its files. A client that erases all meta data does not reach them.
 inline constexpr std::string_view OwnKeyPrefix = "table:";
 inline constexpr char RecordingTimeKey[] = "table:recorded";  // Milliseconds since 1970.
+inline constexpr char BankFolderKey[] = "table:bank";         // Of a live table: the inode of its bank's folder.
 inline constexpr char PruneKey[] = "table:prune";             // "false", or missing.
 inline constexpr char MonitorKey[] = "table:monitor";         // "true", or missing.
 
@@ -151,6 +152,7 @@ public:
     CmMetaData GetMetaData() const { return Get(&SmTableSettings::metaData); }
     // Returns an empty string if the key is missing.
     std::string GetMetaDataValue(const std::string& key) const;
+    std::string GetBankFolderId() const { return std::to_string(mBank->folder.GetInode()); }
     // The folder's display name, such as "Front door (Site A) - 2021-05-01T12:00:00+02:00" for an archive.
     std::string GetDisplayText() const;
     std::string GetArchiveSuffix() const;

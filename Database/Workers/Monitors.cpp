@@ -1,5 +1,6 @@
 #include "Database/Workers/Monitors.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "Database/Workers/WorkerSupport.h"
@@ -43,9 +44,11 @@ void CmDiskSpaceUsageMonitor::Start(ImDatabase& database, CmTimeSpan interval) {
 }
 
 void CmBankAvailabilityMonitor::Start(ImDatabase& database) {
-    mThread.Start(mPeriod, mPeriod, [this, &database] {
+    mThread.Start(mPeriod, mPeriod, [this, &database, wait = mPeriod]() mutable -> std::optional<CmTimeSpan> {
+        wait = mTriggered.exchange(false) ? CmTimeSpan::FromSeconds(1) : std::min(wait * 2, mPeriod);
         database.OpenMonitoredBanks(mRepairInfo, SmLateBanks::Leave);
-        return mRepairInfo.IsStopRequested() ? std::nullopt : std::optional(mPeriod);
+        if (mRepairInfo.IsStopRequested()) return std::nullopt;
+        return wait;
     });
 }
 

@@ -65,6 +65,8 @@ private:
     CmMonitorThread mThread;
 };
 
+// Most disks that fail answer again within seconds, so the waits after a trigger begin with one second, and double
+// until they have reached the period.
 class CmBankAvailabilityMonitor final : public ImBankAvailabilityMonitor {
 public:
     // The thread ends after a pass during which the repair information asked to stop.
@@ -72,11 +74,15 @@ public:
         : mRepairInfo(repairInfo), mPeriod(period), mThread("BankAvailabilityMonitor", logger) {}
     void Start(ImDatabase& database);
     void Stop() { mThread.Stop(); }
-    void TriggerCheck() override { mThread.Wake(); }
+    void TriggerCheck() override {
+        mTriggered = true;
+        mThread.Wake();
+    }
 
 private:
     SmRepairInfo& mRepairInfo;
     const NmTimeStamp::CmTimeSpan mPeriod;
+    std::atomic<bool> mTriggered{false};
     CmMonitorThread mThread;
 };
 

@@ -188,6 +188,11 @@ TEST(Monitors, TriggersDuringAPassCauseOneMorePass) {
     database.Permit(3);
     clock.AwaitWaiters(1);
     EXPECT_THAT(database.Take(), ElementsAre("open"));
+    // The next attempts follow soon, since most disks answer again within seconds.
+    database.Permit(8);
+    std::vector<std::int64_t> waits;
+    while (waits.size() < 8) waits.push_back(clock.AdvanceToNextDeadline().GetSeconds());
+    EXPECT_THAT(waits, ElementsAre(1, 2, 4, 8, 16, 32, 60, 60));
 }
 
 TEST(Monitors, TheScheduleMonitorWaitsAsLongAsTheDatabaseSays) {
