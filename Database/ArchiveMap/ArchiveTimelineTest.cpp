@@ -165,7 +165,7 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
         }
         const CmTimeSlice live(at(c.liveBegin), at(c.liveBegin));
         const CmColumnTimeline& column = timeline.Browse(
-            {.recorded = {}, .liveTable = "*", .liveAge = at(100), .liveSlice = live, .live = {"c", live, 0, live}});
+            {.recorded = {}, .liveTable = "*", .liveAge = at(0), .liveSlice = live, .live = {"c", live, 0, live}});
         const auto walk = [&](SmPlayDirection direction) {
             std::string order;
             std::size_t place = CmColumnTimeline::NoPlace;
@@ -178,6 +178,8 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
         };
         EXPECT_EQ(walk(SmPlayDirection::Forward), c.expected);
         EXPECT_EQ(walk(SmPlayDirection::Backward), std::string(c.expected.rbegin(), c.expected.rend()));
+        // The archives of another bank can have been recorded since the live table began.
+        EXPECT_EQ(column.FindNeighbour(timeline.GetPlaceOfLive().number, SmPlayDirection::Following).name, "");
         if (archives.contains("b'")) {
             EXPECT_EQ(archives.at("b'").place.number, archives.at("b").place.number);
         }

@@ -109,7 +109,9 @@ SmPlayedTable CmColumnTimeline::FindNeighbour(std::size_t place, SmPlayDirection
         return next == mEntries.size() || mEntries[next].begin == next || !mEntries[next].records->IsSingleRecord();
     };
     std::size_t next = entry;
-    if (direction == SmPlayDirection::Following) {
+    if (entry == mArchives) {
+        next = mEntries.size();  // Nothing follows the live table, although archives of another bank can be newer.
+    } else if (direction == SmPlayDirection::Following) {
         do next = FindRecordedAfter(next);
         while (!hasNew(next));
     } else {
