@@ -98,7 +98,7 @@ public:
 
     // These append to their results. CmArchiveTimeline says which archives are around a range.
     void GetArchiveTimeRangesOfColumn(const std::string& liveName, const std::string& column, CmSlices& ranges) const;
-    // An inner range runs from the end of the first record to the begin of the last.
+    // An inner range runs from the end of the first record to the start of the last.
     void GetArchiveTimeRangesOfColumnExt(const std::string& liveName, const std::string& column, CmSlices& outer,
                                          CmSlices& inner) const;
     void GetArchiveTimeRangesOfColumnInTimeRange(const std::string& liveName, const std::string& column,
@@ -229,7 +229,7 @@ private:
     void Inherit(const std::string& liveName, const CmStickerKey& key) NM_REQUIRES(mLock);
 
     ImEventSink& mEvents;
-    mutable NmThread::CmCriticalSection mLock{"ZodidUr::ArchiveMap"};
+    mutable NmThread::CmCriticalSection mLock{"Database::ArchiveMap"};
     CmNameMap<CmTableArchiveMap> mLiveTables NM_GUARDED_BY(mLock);
     std::map<const ImStorageBank*, SmBankArchives> mBanks NM_GUARDED_BY(mLock);
     // For each live table, those that have ever inherited one of its stickers.

@@ -6,7 +6,7 @@
 #include "Database/Errors/DatabaseError.h"
 #include "Database/Table/PreBuffer.h"
 #include "Database/Table/Table.h"
-#include "Primitives/Error/CleanUp.h"
+#include "Primitives/Error/Attempt.h"
 
 namespace NmDatabase {
 namespace {
@@ -19,7 +19,7 @@ public:
     CmArchiveChange(ImArchiveMapDatabase& database, const std::string& name)
         : mDatabase(database), mTable(database.OpenTableAndReserve(name)) {}
     ~CmArchiveChange() {
-        NmError::CleanUpQuietly([this] { mDatabase.CloseTable(mTable); });
+        NmError::Attempt([this] { mDatabase.CloseTable(mTable); });
     }
     CmArchiveChange(const CmArchiveChange&) = delete;
     CmArchiveChange& operator=(const CmArchiveChange&) = delete;

@@ -80,7 +80,7 @@ private:
     }
 
     const SmRepairInfo* const mWhole = nullptr;
-    mutable NmThread::CmCriticalSection mLock{"ZodidUr::RepairInfo"};
+    mutable NmThread::CmCriticalSection mLock{"Database::RepairInfo"};
     bool mStopRequested NM_GUARDED_BY(mLock) = false;
     mutable std::uint64_t mSignsOfLife NM_GUARDED_BY(mLock) = 0;
     SmProgress mProgress NM_GUARDED_BY(mLock);

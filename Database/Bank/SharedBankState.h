@@ -41,7 +41,7 @@ struct SmSharedBankState {
     ImEventSink& events;
 
     // Guards the bank's table list, settings and passwords. Recording never takes it.
-    NmThread::CmCriticalSection lock{"ZodidUr::StorageBank"};
+    NmThread::CmCriticalSection lock{"Database::StorageBank"};
     // The bank's destructor clears it under the lock.
     std::atomic<ImStorageBank*> bank{nullptr};
     std::atomic<std::uint64_t> usedSpace{0};

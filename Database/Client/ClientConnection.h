@@ -15,7 +15,7 @@
 
 namespace NmDatabase {
 
-// Whether a table that does not exist is an empty one for a cursor. Its archives are then read all the same.
+// Whether a table that does not exist is an empty one for a cursor. Its archives are then read anyway.
 enum class SmMissingTables { Refuse, AreEmpty };
 
 class CmClientConnection {
@@ -37,7 +37,7 @@ public:
     // A handle is valid until CloseTable, or until the connection ends. CreateTable opens the table if it exists.
     CmClientTable* CreateTable(const SmCreateTable& table);
     CmClientTable* OpenTable(const std::string& name);
-    // Opens an empty table if there is none of that name. Its archives can be played all the same.
+    // Opens an empty table if there is none of that name. Its archives can be played anyway.
     CmClientTable* OpenTableToPlay(const std::string& name);
     // Also closes the table's cursors. Returns null on success, and otherwise the error, which may mean that records
     // were not stored. The handle is gone either way. A handle that is not this connection's is ignored.

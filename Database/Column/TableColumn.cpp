@@ -32,7 +32,7 @@ CmTableColumn::CmTableColumn(ImColumnOwner& owner, CmColumnBank& bank, const SmB
 CmTableColumn::~CmTableColumn() {
     if (!IsInUse()) return;
     mOpenCount = 1;
-    NmError::CleanUpQuietly([this] { Close(); });
+    NmError::Attempt([this] { Close(); });
 }
 
 void CmTableColumn::CheckActive() const {

@@ -24,7 +24,7 @@
 #include "Database/Column/TableColumnSlices.h"
 #include "Database/Column/WriteCursor.h"
 #include "Database/ColumnBank/ColumnBank.h"
-#include "Primitives/Error/CleanUp.h"
+#include "Primitives/Error/Attempt.h"
 #include "Primitives/Lock/CriticalSection.h"
 
 namespace NmDatabase {
@@ -228,7 +228,7 @@ public:
     CmScopedReadCursor(CmTableColumn& column, SmVisibility visibility)
         : mColumn(column), mCursor(column.OpenReadCursor(visibility)) {}
     ~CmScopedReadCursor() {
-        NmError::CleanUpQuietly([this] { mColumn.CloseReadCursor(mCursor); });
+        NmError::Attempt([this] { mColumn.CloseReadCursor(mCursor); });
     }
     CmScopedReadCursor(const CmScopedReadCursor&) = delete;
     CmScopedReadCursor& operator=(const CmScopedReadCursor&) = delete;
@@ -245,7 +245,7 @@ class CmScopedWriteCursor {
 public:
     explicit CmScopedWriteCursor(CmTableColumn& column) : mColumn(column), mCursor(column.OpenWriteCursor()) {}
     ~CmScopedWriteCursor() {
-        NmError::CleanUpQuietly([this] { mColumn.CloseWriteCursor(mCursor); });
+        NmError::Attempt([this] { mColumn.CloseWriteCursor(mCursor); });
     }
     CmScopedWriteCursor(const CmScopedWriteCursor&) = delete;
     CmScopedWriteCursor& operator=(const CmScopedWriteCursor&) = delete;

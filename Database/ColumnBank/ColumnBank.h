@@ -182,7 +182,7 @@ public:
     static bool VerifyTableIntegrity(const NmFile::CmFile& file, const SmBlockFileSettings& settings);
 
 private:
-    // The first record runs from the begin of the time range to firstEnd, and the last from lastBegin to its end.
+    // The first record runs from the start of the time range to firstEnd, and the last from lastBegin to its end.
     struct SmOuterRecords {
         std::uint64_t firstMetaData = 0;
         std::uint64_t lastMetaData = 0;

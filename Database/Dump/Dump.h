@@ -37,7 +37,7 @@ public:
 
 private:
     const SmBlockFileSettings mSettings;
-    mutable NmThread::CmCriticalSection mLock{"ZodidUr::DumpReader"};
+    mutable NmThread::CmCriticalSection mLock{"Database::DumpReader"};
     bool mOpen NM_GUARDED_BY(mLock) = false;
     bool mActive NM_GUARDED_BY(mLock) = true;
     NmFile::CmDirectory mDirectory NM_GUARDED_BY(mLock);
@@ -66,7 +66,7 @@ private:
     void Abandon() NM_REQUIRES(mLock);
 
     const SmBlockFileSettings mSettings;
-    mutable NmThread::CmCriticalSection mLock{"ZodidUr::DumpWriter"};
+    mutable NmThread::CmCriticalSection mLock{"Database::DumpWriter"};
     bool mOpen NM_GUARDED_BY(mLock) = false;
     bool mActive NM_GUARDED_BY(mLock) = true;
     NmFile::CmDirectory mDirectory NM_GUARDED_BY(mLock);

@@ -16,7 +16,7 @@ class CmBankWriteLocks {
 public:
     NmThread::CmCriticalSection& Get(const NmFile::CmDirectory& bank) {
         const NmThread::CmScopedCriticalSectionLock lock(mLock);
-        return mLocks.try_emplace(bank, "ZodidUr::Database::bankWrite").first->second;
+        return mLocks.try_emplace(bank, "Database::bankWrite").first->second;
     }
 
 private:

@@ -259,12 +259,12 @@ public:
     }
     // These two and Public_ClearBufferOfTable are for recording on events, which Table/README.md explains.
     void Public_BeginBufferingRecordsOfTable(CmTable& table) { table.BeginBufferingRecords(); }
-    bool Public_CommitRecordsOfTable(CmTable& table, CmTimeStamp from) { return mArchives.CommitRecords2(table, from); }
+    bool Public_CommitRecordsOfTable(CmTable& table, CmTimeStamp from) { return mArchives.CommitRecords(table, from); }
     // The next record begins a new sequence.
     bool Public_BreakSequenceOfTable(CmTable& table, CmTimeStamp from) {
         return mArchives.BeginBufferingAndCommitRecords(table, from);
     }
-    void Public_ClearBufferOfTable(CmTable& table, SmClearBuffer clear) { mArchives.ClearBuffer2(table, clear); }
+    void Public_ClearBufferOfTable(CmTable& table, SmClearBuffer clear) { mArchives.ClearBuffer(table, clear); }
 
     // --- Dumps ---
 

@@ -32,6 +32,7 @@
 #include "Database/Table/Table.h"
 #include "Database/TableRegistry/TableManager.h"
 #include "Database/TableRegistry/TableReservations.h"
+#include "Primitives/Error/Attempt.h"
 
 namespace NmDatabase {
 
@@ -86,7 +87,7 @@ public:
                        const std::string& message);
 
     CmBankWriteLocks bankWriteLocks;
-    mutable NmThread::CmCriticalSection mainLock{"ZodidUr::Database::main"};
+    mutable NmThread::CmCriticalSection mainLock{"Database::main"};
     SmDatabaseConfiguration configuration;  // Only the certificate changes; read it with GetSnapshot.
     // Null if the server has no catalogue. The wrapper uses it.
     const std::shared_ptr<DispensableTableDatabase> tableDatabase;
@@ -122,15 +123,6 @@ decltype(auto) WrapErrors(const std::string& location, const std::string& messag
     }
 }
 
-// Runs a step of cleaning up, whose failure must not hide the error that led to it. Returns false if it failed.
-template <class Work>
-bool Attempt(Work&& work) {
-    try {
-        std::forward<Work>(work)();
-        return true;
-    } catch (const std::exception&) {
-        return false;
-    }
-}
+using NmError::Attempt;
 
 }  // namespace NmDatabase

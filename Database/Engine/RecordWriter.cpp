@@ -98,7 +98,7 @@ CmTimeSpan CmRecordWriter::GetLongestSpan(const SmWriteCheckState& state) const 
     return isUnlimited ? CmTimeSpan::FromDays(LongestPieceInDays) : mSplitter.GetLongestSpan();
 }
 
-// While records only wait in memory, the table can be split all the same: they will not belong to what it holds.
+// While records only wait in memory, the table can be split anyway: they will not belong to what it holds.
 void CmRecordWriter::SplitIfStretched(SmWriteCheckState& state, CmTable& table, CmRecordsToWrite records) {
     const CmTimeSlice added = GetSlice(records);
     const bool fits = state.fitting.Contains(added.GetBegin()) && state.fitting.Contains(added.GetEnd());
@@ -119,7 +119,7 @@ void CmRecordWriter::SplitIfStretched(SmWriteCheckState& state, CmTable& table, 
             return;
         if (!table.IsActive()) return;
         const SmContinuity continuity = isStretched ? SmContinuity::EndSequences : SmContinuity::ContinueSequences;
-        // After a split, a table can hold nothing but the begin of a sequence, which would reach to the new record.
+        // After a split, a table can hold nothing but the start of a sequence, which would reach to the new record.
         if (mSplitter.SplitLiveTable(table.GetName(), continuity).empty() && isStretched) table.RemoveAllRecords();
         all = added;
     }
@@ -143,7 +143,7 @@ bool CmRecordWriter::CheckDiskSpace(SmWriteCheckState& state, CmTable& table, Cm
     return true;
 }
 
-// They are stored all the same, because a client may keep data of its own and read it back through the port.
+// They are stored anyway, because a client may keep data of its own and read it back through the port.
 void CmRecordWriter::CheckPackets(SmWriteCheckState& state, const CmTable& table, CmColumnNames columns,
                                   CmRecordsToWrite records) const {
     if (state.areMissingPacketsReported) return;

@@ -35,7 +35,7 @@ bool CmTableArchives::Commit(CmTable& table, CmTimeStamp from, SmSequence sequen
     }
 }
 
-void CmTableArchives::ClearBuffer2(CmTable& table, SmClearBuffer clear) {
+void CmTableArchives::ClearBuffer(CmTable& table, SmClearBuffer clear) {
     try {
         if (table.ClearPreBuffer(clear)) mMap.ClearBufferedArchives(table.GetName(), clear, mDatabase);
     } catch (const CmError& error) {

@@ -21,13 +21,13 @@ public:
     CmTableArchives(CmArchiveMap& map, ImArchiveMapDatabase& database) : mMap(map), mDatabase(database) {}
 
     // Keeps the buffered records from `from` on, and ends buffering. Returns true if the live table had such records.
-    bool CommitRecords2(CmTable& table, CmTimeStamp from) { return Commit(table, from, SmSequence::Keep); }
+    bool CommitRecords(CmTable& table, CmTimeStamp from) { return Commit(table, from, SmSequence::Keep); }
     // Breaks the running sequence: the next one begins with the next record.
     bool BeginBufferingAndCommitRecords(CmTable& table, CmTimeStamp from) {
         return Commit(table, from, SmSequence::Break);
     }
     // Drops buffered records. Buffering continues.
-    void ClearBuffer2(CmTable& table, SmClearBuffer clear);
+    void ClearBuffer(CmTable& table, SmClearBuffer clear);
 
     // These replace `ranges` by those of the archives and then the live table's own, and return true if the latter was
     // added. An empty column name stands for the whole table. A column that is missing or fails is left out.
@@ -35,7 +35,7 @@ public:
     // The result includes the nearest range on each side of `range`.
     bool GetTimeRangesOfColumnInTimeRange(CmTable& table, const std::string& column, SmRangeSource source,
                                           const CmTimeSlice& range, CmTimeSlices& ranges);
-    // An inner range runs from the end of the first record to the begin of the last.
+    // An inner range runs from the end of the first record to the start of the last.
     bool GetTimeRangesOfColumnExt(CmTable& table, const std::string& column, CmTimeSlices& ranges,
                                   CmTimeSlices& innerRanges);
     // Returns those with media, in the order in which they were recorded.

@@ -57,7 +57,7 @@ private:
 
     ILogger& mLogger;
     const std::uint64_t mHistoryLimit;
-    mutable NmThread::CmCriticalSection mLock{"ZodidUr::EventQueue"};
+    mutable NmThread::CmCriticalSection mLock{"Database::EventQueue"};
     std::deque<CmDatabaseEvent> mHistory NM_GUARDED_BY(mLock);  // Oldest first.
     std::vector<SmEntry> mListeners NM_GUARDED_BY(mLock);
     std::uint64_t mRemovals NM_GUARDED_BY(mLock) = 0;  // Lets PostEvent notice removals during a delivery.

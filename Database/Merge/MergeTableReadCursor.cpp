@@ -220,7 +220,7 @@ void CmMergeTableReadCursor::FitRecord(SmMergedColumn column, const CmTimeSlice&
     }
 }
 
-// Returns true if no other table has a sequence between the begin of `previous` and `time`.
+// Returns true if no other table has a sequence between the start of `previous` and `time`.
 bool CmMergeTableReadCursor::IsAloneSince(const CmTimeSlice& previous, CmTimeStamp time) {
     for (std::size_t table = 0; table < mCursors.size(); ++table) {
         if (table == mPosition.table) continue;

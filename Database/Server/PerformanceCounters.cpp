@@ -3,7 +3,7 @@
 #include <exception>
 #include <utility>
 
-#include "Primitives/Error/CleanUp.h"
+#include "Primitives/Error/Attempt.h"
 #include "Primitives/File/FileHelpers.h"
 
 namespace NmDatabase {
@@ -13,8 +13,8 @@ CmFilePerformanceCounterManager::CmFilePerformanceCounterManager(NmFile::CmFile 
 }
 
 CmFilePerformanceCounterManager::~CmFilePerformanceCounterManager() {
-    NmError::CleanUpQuietly([this] { Cancel(); });
-    NmError::CleanUpQuietly([this] { SaveIfChanged(); });
+    NmError::Attempt([this] { Cancel(); });
+    NmError::Attempt([this] { SaveIfChanged(); });
 }
 
 void CmFilePerformanceCounterManager::UpdateCallCounters(std::size_t operation, std::uint64_t milliseconds) {

@@ -5,7 +5,7 @@
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Events/DatabaseTrace.h"
 #include "Database/Operations/RequestError.h"
-#include "Primitives/Error/CleanUp.h"
+#include "Primitives/Error/Attempt.h"
 
 using NmError::CmError;
 
@@ -77,8 +77,7 @@ CmServerClient::CmCallScope::~CmCallScope() {
     if (mStopwatch)
         mSession.mServices.counters->UpdateCallCounters(
             mSite.row, static_cast<std::uint64_t>(mStopwatch->GetElapsedMilliseconds()));
-    NmError::CleanUpQuietly(
-        [this] { TraceServerClientCallStop(&mSession, mSite.GetOperation().name, Describe(mCall)); });
+    NmError::Attempt([this] { TraceServerClientCallStop(&mSession, mSite.GetOperation().name, Describe(mCall)); });
 }
 
 void CmServerClient::PostFailureEvent(const SmCallSite& site, const SmCall& call, const CmError& cause) {

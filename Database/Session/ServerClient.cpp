@@ -31,7 +31,7 @@ void CmServerClient::Close() {
                 mServices.events.LogError(std::string(text) + ": " + error.what());
             }
         } catch (const std::exception&) {
-            // There is no memory for the report. The rest must be closed all the same.
+            // There is no memory for the report. The rest must be closed anyway.
         }
     };
     for (const auto& each : mOpen.cursors.TakeAll())

@@ -40,7 +40,7 @@ SmDecrypted DecryptOldPassword(const std::string& bankPassword, const std::strin
     NM_THROW(CmDatabaseError, "None of the passwords passed can unlock the table password");
 }
 
-// Tells whether a save that failed has replaced the file all the same. No two saves have the same cipher texts.
+// Tells whether a save that failed has replaced the file anyway. No two saves have the same cipher texts.
 bool HoldsPasswords(const CmFile& file, const SmBankConfiguration& saved) {
     try {
         return file.IsRegular() &&

@@ -1,6 +1,6 @@
 // A cursor over all columns of a table, with one position in time.
 //
-// Moving along one column sets the current time stamp to the begin of that column's record. Every other column then
+// Moving along one column sets the current time stamp to the start of that column's record. Every other column then
 // shows the record that contains this time, if it has one. Only committed records are visible. Column ids count from 0
 // in the order of the column names.
 //

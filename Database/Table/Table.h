@@ -32,7 +32,7 @@
 #include "Database/Table/TableReadCursor.h"
 #include "Database/Table/TableWriteCursor.h"
 #include "Database/TableBank/TableBank.h"
-#include "Primitives/Error/CleanUp.h"
+#include "Primitives/Error/Attempt.h"
 #include "Primitives/Lock/CriticalSection.h"
 
 namespace NmDatabase {
@@ -179,7 +179,7 @@ public:
     CmTableWriteCursor* OpenWriteCursor() { return OpenWriteCursor(SmSigning::Disabled); }
     CmTableWriteCursor* OpenWriteCursorWithSigning() { return OpenWriteCursor(SmSigning::Enabled); }
     // The last close drops buffered records and stores the rest durably. If a column could not be stored, the cursor
-    // is closed all the same and the column's fatal error is thrown.
+    // is closed anyway and the column's fatal error is thrown.
     void CloseWriteCursor(CmTableWriteCursor* handle);
     // Does not wait for the table's lock.
     bool HasWriteCursor() const { return mWriterCount != 0; }
@@ -424,7 +424,7 @@ private:
     std::atomic<bool> mActive{true};  // Only cleared with the lock held.
     std::atomic<bool> mLocked{false};
 
-    mutable NmThread::CmCriticalSection mLock{"ZodidUr::Table"};
+    mutable NmThread::CmCriticalSection mLock{"Database::Table"};
     bool mOpen NM_GUARDED_BY(mLock) = false;
     std::uint64_t mOpenCount NM_GUARDED_BY(mLock) = 0;
     bool mKeptOpen NM_GUARDED_BY(mLock) = false;
@@ -453,7 +453,7 @@ public:
     explicit CmScopedTableOpen(CmTable& table) : mTable(table) { table.Open(); }
     CmScopedTableOpen(CmTable& table, SmRepairInfo& repairInfo) : mTable(table) { table.Open(repairInfo); }
     ~CmScopedTableOpen() {
-        NmError::CleanUpQuietly([this] { mTable.Close(); });
+        NmError::Attempt([this] { mTable.Close(); });
     }
     CmScopedTableOpen(const CmScopedTableOpen&) = delete;
     CmScopedTableOpen& operator=(const CmScopedTableOpen&) = delete;

@@ -2,7 +2,7 @@
 #include "Database/Table/Table.h"
 
 #include "Database/Errors/CodedErrors.h"
-#include "Primitives/Error/CleanUp.h"
+#include "Primitives/Error/Attempt.h"
 
 using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
@@ -25,7 +25,7 @@ void OpenOrRepair(CmTableColumn& column, SmRepairInfo& repairInfo) {
 }  // namespace
 
 CmScopedColumn::~CmScopedColumn() {
-    if (mColumn != nullptr) NmError::CleanUpQuietly([this] { mTable.CloseTableColumn(mColumn); });
+    if (mColumn != nullptr) NmError::Attempt([this] { mTable.CloseTableColumn(mColumn); });
 }
 
 CmTableColumn& CmTable::GetColumn(const std::string& name) const {

@@ -40,7 +40,7 @@ public:
     // itself open (CmTable::KeepOpen).
     void ExchangeStorage();
     // Gives the cursors their files again. A failure after ExchangeStorage deactivates the live table; the archive is
-    // complete all the same.
+    // complete anyway.
     void Resume(SmContinuity continuity);
     // The columns that the archive does not need. Delete them from it after this object is destroyed. While it has
     // buffered records, it needs the commit sequence and signature columns even if they are empty.

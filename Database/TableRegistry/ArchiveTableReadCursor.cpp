@@ -137,7 +137,7 @@ SmColumnKind CmArchiveTableReadCursor::GetColumnType(CmColumnId column) const {
 }
 
 template <class Work>
-auto CmArchiveTableReadCursor::Attempt(CmColumnWalker& column, const Work& work) {
+auto CmArchiveTableReadCursor::RepeatAfterSplits(CmColumnWalker& column, const Work& work) {
     for (int failures = 0;; column.Unposition()) {
         const std::uint64_t splits = mLiveTable.GetSplitCount();
         CheckStateIsOpenActive();
@@ -160,7 +160,7 @@ auto CmArchiveTableReadCursor::WithColumn(const std::string& location, CmColumnI
     const CmReadLock lock(mBrowseLock);
     return WrapReadErrors(location, code, message, [&] {
         CheckStateIsOpenActive();
-        return Attempt(*mColumns[id], work);
+        return RepeatAfterSplits(*mColumns[id], work);
     });
 }
 
@@ -227,7 +227,8 @@ void CmArchiveTableReadCursor::GetRecords(std::span<const CmColumnId> columns, s
         CheckStateIsOpenActive();
         CheckSizesMatch(columns.size(), requests.size());
         for (std::size_t i = 0; i < columns.size(); ++i)
-            Attempt(*mColumns[columns[i]], [&](CmColumnWalker& walker) { return GetRecord(walker, requests[i]); });
+            RepeatAfterSplits(*mColumns[columns[i]],
+                              [&](CmColumnWalker& walker) { return GetRecord(walker, requests[i]); });
     });
 }
 

@@ -62,7 +62,7 @@ private:
     auto WithColumn(const std::string& location, CmColumnId id, CmTableReadCursorError::SmCode code,
                     const char* message, const Work& work);
     template <class Work>
-    auto Attempt(CmColumnWalker& column, const Work& work);
+    auto RepeatAfterSplits(CmColumnWalker& column, const Work& work);
     void CheckStateIsOpenActive() const;
     void CheckColumnId(CmColumnId id) const;
     bool AfterMove(CmColumnId moved, std::optional<CmTimeStamp> time);

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "Database/Table/NameOrder.h"
-#include "Primitives/Error/CleanUp.h"
+#include "Primitives/Error/Attempt.h"
 #include "Primitives/File/Directory.h"
 #include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/TimeStamp/TimeSpan.h"
@@ -101,7 +101,7 @@ public:
         : mManager(&manager), mTable(manager.OpenTable(name)) {}
     CmTableLease(CmTableLease&&) = default;
     ~CmTableLease() {
-        if (mTable) NmError::CleanUpQuietly([this] { mManager->CloseTable(mTable); });
+        if (mTable) NmError::Attempt([this] { mManager->CloseTable(mTable); });
     }
 
     const std::shared_ptr<CmTable>& Get() const { return mTable; }

@@ -64,7 +64,7 @@ private:
 
     ILogger& mLogger;
     std::atomic<bool> mCancelled{false};
-    mutable NmThread::CmCriticalSection mLock{"ZodidUr::ArchiveThreadPool"};
+    mutable NmThread::CmCriticalSection mLock{"Database::ArchiveThreadPool"};
     ImDatabase* mDatabase NM_GUARDED_BY(mLock) = nullptr;  // Null while stopped.
     CmQueuedNames mQueuedNames NM_GUARDED_BY(mLock);
     std::map<CmBankPair, SmBankPairTasks> mPairs NM_GUARDED_BY(mLock);

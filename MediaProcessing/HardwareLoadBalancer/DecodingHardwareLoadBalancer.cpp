@@ -127,7 +127,7 @@ SmFallbackPolicy CmDecodingHardwareLoadBalancer::Register(
     const CmScopedCriticalSectionLock lock(mLock);
     Release(record);  // A decoder that starts again must not be counted twice.
     mMode = configuration.decoderImplementation;
-    mSoftwareJpeg = configuration.reserved5;  // JPEG streams stay in software.
+    mSoftwareJpeg = configuration.softwareJpeg;
     mKeyFramesOnly = configuration.frameSelection == NmMediaProcessing::SmFrameSelection::KeyPictures;
     record.pinned = mMode >= Mode::HardwareIntel;
     const SmFallbackPolicy policy = EvaluateStream(record);

@@ -135,7 +135,7 @@ TEST(LoadBalancer, PlacesANewStream) {
 
 TEST(LoadBalancer, KeepsJpegInSoftwareOnRequest) {
     SmMachine machine({Idle}, false);
-    machine.configuration.reserved5 = true;
+    machine.configuration.softwareJpeg = true;
     SmLoadBalancingInfo onCard = MakeRecord(Kind::Nvidia, JPEG), inSoftware = MakeRecord(Kind::Software, JPEG);
     EXPECT_EQ(machine.Register(onCard), Policy::Fallthrough);
     EXPECT_EQ(machine.Register(inSoftware), Policy::None);

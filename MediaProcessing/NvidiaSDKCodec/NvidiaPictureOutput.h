@@ -17,7 +17,7 @@
 
 namespace NmMediaProcessing {
 
-// The values of SmVideoDecoderConfiguration::reserved6. Others act like NV12.
+// The values of SmVideoDecoderConfiguration::outputColor. Others act like NV12.
 enum class SmOutputColorSelection : std::uint32_t {
     Automatic = 0,  // BGRA for textures, planar 4:2:0 for images.
     Planar = 1,
@@ -44,7 +44,7 @@ private:
 
     static void DestroyStream(SmCudaStream stream) { Cuda().DestroyStream(stream); }
 
-    SmOutputColorSelection GetSelection() const { return SmOutputColorSelection{mConfiguration.reserved6}; }
+    SmOutputColorSelection GetSelection() const { return SmOutputColorSelection{mConfiguration.outputColor}; }
     SmTextureFormat GetOutputFormat() const;
     bool IsDownscaling(SmSurfaceSize size, SmSurfaceSize& outputSize) const;
     NvidiaSurfacePtr CopyToStagingSurface(const SmCardRows& mapped, SmSurfaceSize size);

@@ -154,8 +154,8 @@ bool CmNvidiaSDKVideoDecoder::DeliverPicture(DxSurfacePtr& output, SmVideoDecodi
 void CmNvidiaSDKVideoDecoder::Reset() {
     mProgress.Reset();
     mResetPending = true;
-    // With reserved4, the next key frame resets the decoder.
-    if (mConfiguration.reserved4) return;
+    // With deferReset, the next key frame resets the decoder.
+    if (mConfiguration.deferReset) return;
     mKeyFrameSeen = false;  // If binding fails, the next key frame completes the reset.
     const CmNvidiaContextChecker context(GetDeviceId());
     ResetDecodingState();

@@ -33,7 +33,7 @@ public:
 
     bool Decode(const std::uint8_t* data, std::uint64_t size, const SmFrameInfo& input, DxSurfacePtr& output,
                 SmVideoDecodingResult& status);
-    // Keeps the parser and the decoder. With the configuration's reserved4 it takes effect at the next key frame.
+    // Keeps the parser and the decoder. With the configuration's deferReset it takes effect at the next key frame.
     void Reset();
     bool IsInputPending() const { return mProgress.IsPending(); }
 

@@ -47,7 +47,7 @@ SmVideoDecoderConfiguration MakeFullColorConfiguration(const SmStreamMotionDetec
                              configuration.frameSelection == SmFrameSelection::KeyPictures;
     configuration.decoderImplementation =
         wanted == AutoNvidia || wanted == OnlyIntel || wanted == OnlyNvidia ? wanted : Ipp;
-    configuration.reserved5 = true;  // JPEG streams stay in software.
+    configuration.softwareJpeg = true;
     return configuration;
 }
 

@@ -54,10 +54,10 @@ struct SmVideoDecoderConfiguration {
     // The box that textures are shrunk to fit. It applies only if neither side is negative.
     std::int32_t targetHeight = NoTarget;
     std::int32_t targetWidth = NoTarget;
-    bool reserved4 = false;       // The NVIDIA decoder defers a restart to the next key picture. Not compared.
-    bool reserved5 = false;       // The load balancer keeps JPEG streams in software.
-    std::uint32_t reserved6 = 0;  // The output colour of the NVIDIA decoder.
-    std::int32_t reserved7 = -1;  // The display adapter. It is only copied into the load-balancing record.
+    bool deferReset = false;           // The NVIDIA decoder restarts at the next key picture only. Not compared.
+    bool softwareJpeg = false;         // The load balancer keeps JPEG streams in software.
+    std::uint32_t outputColor = 0;     // Of the NVIDIA decoder.
+    std::int32_t displayAdapter = -1;  // Only copied into the load-balancing record.
 
     constexpr std::uint32_t GetScaleDivisor() const { return scaleDivisor != 0 ? scaleDivisor : 1; }
     constexpr bool HasTarget() const { return targetWidth >= 0 && targetHeight >= 0; }
@@ -68,7 +68,8 @@ struct SmVideoDecoderConfiguration {
                lowDelay == other.lowDelay && luminanceOnly == other.luminanceOnly &&
                scaleDivisor == other.scaleDivisor && numberOfThreads == other.numberOfThreads &&
                decoderImplementation == other.decoderImplementation && surfaceOutput == other.surfaceOutput &&
-               reserved5 == other.reserved5 && reserved6 == other.reserved6 && reserved7 == other.reserved7;
+               softwareJpeg == other.softwareJpeg && outputColor == other.outputColor &&
+               displayAdapter == other.displayAdapter;
     }
     constexpr bool operator==(const SmVideoDecoderConfiguration& other) const {
         return EqualsExceptTarget(other) && targetHeight == other.targetHeight && targetWidth == other.targetWidth;

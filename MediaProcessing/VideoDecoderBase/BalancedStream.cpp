@@ -23,7 +23,7 @@ void CmBalancedStream::Measure(Bytes chunk) {
 std::string CmBalancedStream::Register(const SmVideoDecoderConfiguration& configuration, Bytes chunk,
                                        SmFallbackPolicy& policy) {
     Measure(chunk);
-    mRecord.configurationValue = configuration.reserved7;  // The display adapter.
+    mRecord.configurationValue = configuration.displayAdapter;
     return Balancer::IntializeLoadBalancing(configuration, mRecord, policy);
 }
 

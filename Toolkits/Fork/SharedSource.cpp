@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "Primitives/Error/Attempt.h"
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Live/DamagedItems.h"
@@ -13,6 +14,7 @@ namespace NmToolkit {
 namespace {
 
 using CmLock = NmThread::CmScopedMutexLock;
+using NmError::Attempt;
 using NmThread::CmDeadline;
 
 // Updates that are not urgent wait at most this many milliseconds.
@@ -22,7 +24,7 @@ constexpr std::int64_t ReadTimeout = 100;
 // would see no motion.
 constexpr const char* AlwaysRequested[] = {PropertyKeys::HasMotion, PropertyKeys::PrivacyMask};
 
-std::exception_ptr Attempt(const std::function<void()>& work) {
+std::exception_ptr CatchError(const std::function<void()>& work) {
     try {
         work();
         return nullptr;
@@ -67,7 +69,7 @@ std::exception_ptr CmSharedSource::CallSource(SmState state, const SmBranchState
     SetState(state);
     mCaller = &branch;
     const CmLock unlock(mMutex, NmThread::SmInverse::Unlock);
-    const std::exception_ptr error = Attempt(calls);
+    const std::exception_ptr error = CatchError(calls);
     {
         const CmLock lock(mMutex);
         mCaller = nullptr;
@@ -81,14 +83,14 @@ void CmSharedSource::BreakBranch(const SmBranchState& branch) {
         const CmLock lock(mMutex);
         mStateChanged.Broadcast();
         if (mCaller != &branch || mBreaker.IsRunning(/*startedOnly=*/true)) return;
-        if (!Attempt([&] { mBreaker.Run(this); })) return;
+        if (Attempt([&] { mBreaker.Run(this); })) return;
     }
     mSource->Break();  // Without a thread, a single Break is the best that can be done.
 }
 
 bool CmSharedSource::RunBreaker(void* self) {
     auto& shared = *static_cast<CmSharedSource*>(self);
-    return !Attempt([&] { BreakUntil(*shared.mSource, [&] { return shared.mCaller == nullptr; }); });
+    return Attempt([&] { BreakUntil(*shared.mSource, [&] { return shared.mCaller == nullptr; }); });
 }
 
 std::set<std::string> CmSharedSource::Connect(SmBranchState& branch, const std::set<std::string>& requested,
@@ -167,7 +169,7 @@ void CmSharedSource::StartSource(SmBranchState& branch, std::shared_ptr<ImLiveSt
     if (!error) {
         mQueue.Join(branch.reader, CmForkQueue::SmJoin::AsFirstReader);
         mStopReading = false;
-        error = Attempt([&] { mReader.Run(this); });
+        error = CatchError([&] { mReader.Run(this); });
         if (error) CallSource(SmState::Stopping, branch, [&] { StopSource(); });
     }
     mHasStartFailed = error && !branch.breakRequested;
@@ -252,7 +254,7 @@ void CmSharedSource::FollowMasks() {
 bool CmSharedSource::RunReader(void* self) {
     NmThread::CmThread::SetThreadName("fork");
     auto& shared = *static_cast<CmSharedSource*>(self);
-    if (std::exception_ptr error = Attempt([&] { shared.Read(); })) shared.Fail(std::move(error));
+    if (std::exception_ptr error = CatchError([&] { shared.Read(); })) shared.Fail(std::move(error));
     return true;
 }
 

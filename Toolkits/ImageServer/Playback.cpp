@@ -172,7 +172,7 @@ std::uint32_t CmImageServerSourceToolkit::MoveTo(std::int64_t time, MoveToMode m
                         GetResponseEndTime(response, mSettings.mediaType), false};
     if (time > answer.next) {
         BuildMediaData(position, "MoveTo");
-        // Audio data reports the begin of its last packet as its end, but the record lasts until that packet is over.
+        // Audio data reports the start of its last packet as its end, but the record lasts until that packet is over.
         answer.isPastData = position.data && time > std::max(position.data->GetEndTimeStamp(), answer.end);
     }
     const SmMoveToChoice choice =

@@ -72,7 +72,7 @@ TEST_P(Moves, MoveToFindsTheRecordOfEachMode) {
     for (const double rate : {1, -1}) {
         if (cache) cache->SetPlaybackRate(rate);
         for (const auto& c : cases) {
-            // The cache takes the begin of the last packet for the end of an audio record, so its boundaries differ.
+            // The cache takes the start of the last packet for the end of an audio record, so its boundaries differ.
             if (cache && isAudio && (c.time == 2200 || c.time == 2600 || c.time == 2601 || c.time == 4180)) continue;
             for (std::uint32_t mode = 0; mode < 5; ++mode) {
                 // Unlike the source, the cache finds the first record here once it holds that record.

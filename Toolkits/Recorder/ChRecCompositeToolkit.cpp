@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "Primitives/Error/Attempt.h"
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Configuration/Description.h"
@@ -19,6 +20,7 @@ namespace {
 
 using CmNode = boost::shared_ptr<NmXerces::CmXmlNodeWrapper>;
 using CmInvalidConfiguration = CmConfigurationError<ImConfigurationError::Invalid>;
+using NmError::Attempt;  // No exception of a source or a sink may end the recording thread.
 using NmThread::CmDeadline;
 
 constexpr std::int64_t NoLimit = -1;
@@ -26,24 +28,6 @@ constexpr std::int64_t ReadTimeout = 35'000;
 constexpr char SourceFault[] = "SourceFault";
 constexpr int ItemsBeforeComplaint = 25;  // Some sources mark only their key frames, or only the video beside sound.
 constexpr auto RetryPause = NmTimeStamp::CmTimeSpan::FromSeconds(5);
-
-// Returns false if the work throws. No exception of a source or a sink may end the recording thread. The handler runs
-// while the exception is being handled.
-template <class Work, class Handler>
-bool Attempt(Work work, Handler onError) {
-    try {
-        work();
-        return true;
-    } catch (...) {
-        onError();
-        return false;
-    }
-}
-// For errors that change nothing, or that have been reported.
-template <class Work>
-bool Attempt(Work work) {
-    return Attempt(std::move(work), [] {});
-}
 
 SmRecordingRules ReadRules(const CmNode& element) {
     SmRecordingRules rules;

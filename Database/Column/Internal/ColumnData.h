@@ -101,7 +101,7 @@ public:
     const SmColumnKind kind;
     const SmBlockFileSettings settings;
 
-    NmThread::CmCriticalSection lock{"ZodidUr::TableColumn"};
+    NmThread::CmCriticalSection lock{"Database::TableColumn"};
     std::unique_ptr<NmError::CmError> fatalError NM_GUARDED_BY(ColumnLock);
     // After a failed write, readers can go on if the indexes could be repaired in memory.
     bool StopsReaders() const NM_REQUIRES(ColumnLock) { return fatalError && !files.AreRemembered(); }

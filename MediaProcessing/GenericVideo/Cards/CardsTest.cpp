@@ -163,7 +163,7 @@ TEST_P(CmCards, GiveThePicturesOfTheSoftwareDecoders) {
             const auto compare = [&](SmVideoDecoderConfiguration configuration, double tolerance = 0) {
                 SCOPED_TRACE(testing::Message() << GetDecoderImplementationName(configuration.decoderImplementation)
                                                 << ", textures " << configuration.surfaceOutput << ", colours "
-                                                << configuration.reserved6 << ", packets " << clip.size());
+                                                << configuration.outputColor << ", packets " << clip.size());
                 CmViewer card(configuration);
                 card.DecodeAll(clip);
                 EXPECT_EQ(card.GetDevice(), configuration.decoderImplementation == OnlyIntel ? "hardwareIntel" : "a");
@@ -172,7 +172,7 @@ TEST_P(CmCards, GiveThePicturesOfTheSoftwareDecoders) {
             };
             for (const bool textures : {false, true}) {
                 for (std::uint32_t colors = 0; colors <= 5; ++colors)
-                    compare({.decoderImplementation = AutoNvidia, .surfaceOutput = textures, .reserved6 = colors});
+                    compare({.decoderImplementation = AutoNvidia, .surfaceOutput = textures, .outputColor = colors});
                 for (const auto hardware : {OnlyNvidia, OnlyIntel}) {
                     if (hardware == OnlyIntel && codec == Codec::JPEG) continue;
                     const SmVideoDecoderConfiguration plain{.decoderImplementation = hardware,
@@ -265,7 +265,7 @@ TEST(Cards, AResetDropsHeldPicturesAndASeekTargetWithholdsEarlierOnes) {
     InOwnProcess([&] {
         const SmMachine machine({CardA});
         for (const bool deferred : {false, true}) {
-            CmViewer viewer({.decoderImplementation = HardwareNvidia, .reserved4 = deferred});
+            CmViewer viewer({.decoderImplementation = HardwareNvidia, .deferReset = deferred});
             viewer.Feed(std::span(clip).first(4)).decoder.Reset();
             viewer.surfaces.clear();
             viewer.decoder.SetSeekTarget(NmTimeStamp::CmTimeStamp(TimeOfPicture(2)));

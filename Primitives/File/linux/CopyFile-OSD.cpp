@@ -88,7 +88,7 @@ void CopyFileAt(int sourceFolder, const char* source, int targetFolder, const ch
     if (!to) NM_THROW(CmSystemError, "");
     const bool copied = CopyContent(from.Get(), to.Get(), static_cast<std::uint64_t>(info.st_size));
     if (copied) {
-        // Some file systems store neither. The copy is good all the same.
+        // Some file systems store neither. The copy is good anyway.
         (void)!::fchmod(to.Get(), rights);
         const timespec times[] = {{0, UTIME_OMIT}, info.st_mtim};
         (void)!::futimens(to.Get(), times);

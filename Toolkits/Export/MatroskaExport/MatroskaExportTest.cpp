@@ -143,7 +143,7 @@ CmClip Restamp(CmClip sound, std::int64_t interval) {
     return sound;
 }
 
-// Removes the packets from `begin` up to `end`, which count from the begin of the clips.
+// Removes the packets from `begin` up to `end`, which count from the start of the clips.
 CmClip WithGap(CmClip clip, std::int64_t begin, std::int64_t end) {
     std::erase_if(clip, [&](const auto& packet) { return packet.time >= Begin + begin && packet.time < Begin + end; });
     return clip;
@@ -726,7 +726,7 @@ TEST_F(MatroskaExport, SearchesOnlyTheSpanForSoundThatItCanDecode) {
     EXPECT_EQ(CmMatroskaInfo(file).GetTimes("audio").size(), 50u);
     EXPECT_LT(microphone.CountCalls(SmCall::Move), 200);
 
-    // The day between the begin of the span and the recording is not searched.
+    // The day between the start of the span and the recording is not searched.
     constexpr std::int64_t day = 86'400'000;
     secondMicrophone.AddRecords(Restamp(CmClip(1000, unusable), 1000));
     ASSERT_EQ(Export(-day, 1999, Audio(secondMicrophone)), StatusSuccess);

@@ -20,16 +20,15 @@ namespace NmToolkit {
 using CmSharedPacket = NmCountedPtr::CmCountedPtrTSFast<NmMediaProcessing::CmGenericByteData>;
 using CmSharedPropertySet = NmCountedPtr::CmCountedPtrTSFast<ImPropertySet>;
 
-class CmMediaData_NEW : public ImMediaData {
+class CmMediaData : public ImMediaData {
 public:
     // The body is the part of the packet that holds the encoded media.
-    CmMediaData_NEW(CmSharedPacket packet, const std::uint8_t* body, std::uint64_t bodySize,
-                    CmSharedPropertySet properties, const NmTimeStamp::CmTimeStamp& begin,
-                    const NmTimeStamp::CmTimeStamp& end);
+    CmMediaData(CmSharedPacket packet, const std::uint8_t* body, std::uint64_t bodySize, CmSharedPropertySet properties,
+                const NmTimeStamp::CmTimeStamp& begin, const NmTimeStamp::CmTimeStamp& end);
     // An overload for callers that already have the packet's pointer and size.
-    CmMediaData_NEW(CmSharedPacket packet, const std::uint8_t* data, std::uint64_t size, const std::uint8_t* body,
-                    std::uint64_t bodySize, CmSharedPropertySet properties, const NmTimeStamp::CmTimeStamp& begin,
-                    const NmTimeStamp::CmTimeStamp& end)
+    CmMediaData(CmSharedPacket packet, const std::uint8_t* data, std::uint64_t size, const std::uint8_t* body,
+                std::uint64_t bodySize, CmSharedPropertySet properties, const NmTimeStamp::CmTimeStamp& begin,
+                const NmTimeStamp::CmTimeStamp& end)
         : mProperties(std::move(properties)),
           mPacket(std::move(packet)),
           mData(data),
@@ -39,7 +38,7 @@ public:
           mBegin(begin),
           mEnd(end) {}
     // Creates an object with no data and the time 1970-01-01.
-    explicit CmMediaData_NEW(CmSharedPropertySet properties);
+    explicit CmMediaData(CmSharedPropertySet properties);
 
     std::int64_t GetBeginTimeStamp() const override { return mBegin.GetAsMilliseconds(); }
     std::int64_t GetEndTimeStamp() const override { return mEnd.GetAsMilliseconds(); }
@@ -48,7 +47,7 @@ public:
     const ImProperty* GetProperty(const std::string& name) const override {
         return mProperties ? mProperties->GetProperty(name) : nullptr;
     }
-    ImData* Clone() const override { return new CmMediaData_NEW(*this); }
+    ImData* Clone() const override { return new CmMediaData(*this); }
     std::uint64_t GetMediaBodySize() const override { return mBodySize; }
     const std::uint8_t* GetMediaBodyPointer() const override { return mBody; }
 

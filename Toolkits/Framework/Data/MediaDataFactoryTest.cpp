@@ -278,7 +278,7 @@ TEST(MediaDataVector, ThreadsShareOneBlock) {
 
 TEST(MediaDataVector, OwningVectorsCloneDeeply) {
     std::vector<std::unique_ptr<ImMediaData>> elements;
-    elements.push_back(std::make_unique<CmMediaData_NEW>(CmSharedPropertySet(With("own", 4).release())));
+    elements.push_back(std::make_unique<CmMediaData>(CmSharedPropertySet(With("own", 4).release())));
     const ImMediaData* element = elements.front().get();
     auto vector = std::make_unique<CmMediaDataVector>(std::move(elements), CmTimeStamp(std::int64_t{1}),
                                                       CmTimeStamp(std::int64_t{2}), With("whole", 5));

@@ -57,10 +57,10 @@ SmStreamPacketHeader Describe(CmSharedPacket& packet) {
     return ReadHeader(*packet);
 }
 
-CmMediaData_NEW MakeItem(CmSharedPacket packet, const SmStreamPacketHeader& header, CmSharedPropertySet properties,
-                         const CmTimeStamp& time) {
-    return CmMediaData_NEW(std::move(packet), header.packet, header.packetLength, header.payload, header.payloadLength,
-                           std::move(properties), time, time);
+CmMediaData MakeItem(CmSharedPacket packet, const SmStreamPacketHeader& header, CmSharedPropertySet properties,
+                     const CmTimeStamp& time) {
+    return CmMediaData(std::move(packet), header.packet, header.packetLength, header.payload, header.payloadLength,
+                       std::move(properties), time, time);
 }
 
 // Creates the result for a list that is empty or whose only entry has no bytes. Such an entry can have no properties.
@@ -94,7 +94,7 @@ std::unique_ptr<ImData> CreateItem(CmVideoBlockConverter& converter, CmSharedPac
         header = Describe(packet);
     }
     if (!header.IsValid()) return nullptr;
-    return std::unique_ptr<ImData>(new CmMediaData_NEW(
+    return std::unique_ptr<ImData>(new CmMediaData(
         MakeItem(std::move(packet), header, CmSharedPropertySet(properties.release()), header.timeStamp)));
 }
 
@@ -127,7 +127,7 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaDataFromPacket(const CmSh
 std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaDataFromByteData(CmSharedPacket packet,
                                                                               const CmTimeStamp& time,
                                                                               Properties properties) {
-    if (!packet) return std::make_unique<CmMediaData_NEW>(CmSharedPropertySet(properties.release()));
+    if (!packet) return std::make_unique<CmMediaData>(CmSharedPropertySet(properties.release()));
     if (packet->IsEmpty()) return nullptr;
     return CreateItem(mBlockConverter, OwnCopy(std::move(packet)), {}, time, std::move(properties));
 }
@@ -207,8 +207,8 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateVector(const std::vector<CmSha
         if (items.empty()) begin = end;
         dataType = header.dataType;
         lastItemProperties = itemProperties;
-        items.push_back(CmCountedPtrTSFast<CmMediaData_NEW>::Make(
-            MakeItem(std::move(packet), header, std::move(itemProperties), end)));
+        items.push_back(
+            CmCountedPtrTSFast<CmMediaData>::Make(MakeItem(std::move(packet), header, std::move(itemProperties), end)));
     }
     if (items.empty()) return nullptr;
     if (splitBlock && !mOriginalDataPropertyName.empty())
@@ -229,8 +229,7 @@ CmMediaDataFactory::Properties CmMediaDataFactory::AddOriginalData(CmSharedPacke
         NM_THROW(NmError::CmIntegrityError, "Properties already contain given property",
                  NmError::CmIntegrityErrorCode::InvalidInput);
     const CmSharedPropertySet clone(properties ? properties->Clone() : nullptr);
-    auto data =
-        std::make_unique<CmMediaData_NEW>(block, block->GetPayload(), block->GetPayloadLength(), clone, begin, end);
+    auto data = std::make_unique<CmMediaData>(block, block->GetPayload(), block->GetPayloadLength(), clone, begin, end);
     std::unique_ptr<CmPropertySetWrapper> wrapper(new CmPropertySetWrapper(properties.release()));
     wrapper->SetProperty(mOriginalDataPropertyName, new CmDataProperty(data.release()));
     return wrapper;

@@ -30,7 +30,7 @@ CmSharedPacket MakeVideo(std::int64_t time, bool keyFrame) {
 SharedData MakeRaw(const std::vector<std::uint8_t>& bytes, std::int64_t time) {
     const NmMediaProcessing::CmGenericByteData packet(bytes.data(), bytes.size());
     return SharedData(
-        new CmMediaData_NEW(CmSharedPacket::Make(packet), nullptr, 0, {}, CmTimeStamp(time), CmTimeStamp(time)));
+        new CmMediaData(CmSharedPacket::Make(packet), nullptr, 0, {}, CmTimeStamp(time), CmTimeStamp(time)));
 }
 
 // K is a key frame, v another picture, V a vector that begins with a key frame, B a block, J a bare JPEG image, a
@@ -56,7 +56,7 @@ SharedData Make(char kind, std::int64_t time) {
             factory.CreateSingleMediaDataFromByteData(CmSharedPacket(packet.release()), CmTimeStamp(), nullptr)
                 .release());
     }
-    if (kind == 'm') return SharedData(new CmMediaData_NEW(CmSharedPropertySet()));
+    if (kind == 'm') return SharedData(new CmMediaData(CmSharedPropertySet()));
     return SharedData(new CmEventData("event", CmTimeStamp(time), nullptr));
 }
 

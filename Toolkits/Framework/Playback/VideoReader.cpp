@@ -362,7 +362,7 @@ bool CmVideoReader::GetVideoDataTime(const CmTimeStamp& time, TimeMatch match, b
 
 // --- What belongs to a picture ---
 
-// The parameter sets are searched for in the video before the key frame, and then at the begin of its sequence, where
+// The parameter sets are searched for in the video before the key frame, and then at the start of its sequence, where
 // the camera was connected.
 CmVideoReader::CmBytes CmVideoReader::FindParameterSets(std::int64_t keyTime) {
     const auto isKnown = [&](std::int64_t time) {

@@ -67,7 +67,7 @@ private:
         bool isKey;
         const ImMediaData* data;
     };
-    // A record of video or, without a record, the begin of a stretch that has none.
+    // A record of video or, without a record, the start of a stretch that has none.
     struct SmEntry {
         explicit SmEntry(std::int64_t time) : begin(time) {}
         void SetRecord(CmRecord video);

@@ -176,8 +176,8 @@ CmDataPtr CmSyntheticLive::StampPacket(const ImData& item, const CmDeadline& due
     const SmStreamPacketHeader header(packet->GetData(), packet->GetLength());
     const std::uint8_t* const body = header.IsValid() ? header.payload : packet->GetPayload();
     const std::uint64_t bodySize = header.IsValid() ? header.payloadLength : packet->GetPayloadLength();
-    return std::make_unique<CmMediaData_NEW>(std::move(packet), body, bodySize,
-                                             CmSharedPropertySet(new CmPropertySet(std::move(properties))), time, time);
+    return std::make_unique<CmMediaData>(std::move(packet), body, bodySize,
+                                         CmSharedPropertySet(new CmPropertySet(std::move(properties))), time, time);
 }
 
 }  // namespace NmToolkit

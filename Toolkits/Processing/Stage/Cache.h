@@ -48,7 +48,7 @@ public:
     // The source may deliver other records for the same times from now on. The position stays where it is.
     void DropRecords();
     // Whether moves throw the source's error for a record that it cannot deliver. While the thread has a
-    // CmPassedRecords, they pass over unreadable records all the same.
+    // CmPassedRecords, they pass over unreadable records anyway.
     void SetFailsOnDamage(bool fails) { mFailsOnDamage = fails; }
 
     void Break() override { mSource.Break(); }

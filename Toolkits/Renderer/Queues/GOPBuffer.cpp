@@ -69,8 +69,7 @@ DxSurfacePtr CmGOP::DecodeUpTo(std::size_t index, std::int64_t pictureTime) cons
         packets.assign(mPackets.begin(), mPackets.begin() + static_cast<std::ptrdiff_t>(index) + 1);
     }
     CmPictureChooser chooser(packets.back().time, pictureTime);
-    // With reserved4, the NVIDIA decoder defers a reset to the next key picture.
-    CmSequentialVideoDecoder decoder({.lowDelay = true, .numberOfThreads = -1, .reserved4 = true}, &chooser);
+    CmSequentialVideoDecoder decoder({.lowDelay = true, .numberOfThreads = -1, .deferReset = true}, &chooser);
     for (const SmPacket& packet : packets) {
         CmGenericByteData bytes(/*releaseOnDestruction=*/true);
         CopyPacket(*packet.data, bytes);

@@ -14,7 +14,7 @@ using namespace NmMediaProcessing;
 using NmHardwareInformation::CmDX11Information;
 using NmThread::CmScopedCriticalSectionLock;
 
-// The value of SmVideoDecoderConfiguration::reserved6 that makes the NVIDIA decoder deliver BGRA.
+// The value of SmVideoDecoderConfiguration::outputColor that makes the NVIDIA decoder deliver BGRA.
 constexpr std::uint32_t NvidiaOutputColor = 3;
 
 std::int32_t RoundUpToEven(std::int32_t side) {
@@ -143,9 +143,9 @@ SmVideoDecoderConfiguration CmImageQueue::GetDecoderConfiguration() const {
     configuration.decoderImplementation = ToImplementation(mParameters.decodingHardware);
     configuration.numberOfThreads = mParameters.numberOfThreads;
     configuration.lowDelay = IsLive();
-    configuration.reserved4 = true;  // The NVIDIA decoder defers a reset to the next key picture.
-    configuration.reserved6 = NvidiaOutputColor;
-    configuration.reserved7 = CmDX11Information::GetInstance().GetDeviceIndexWithMostDisplaysAttached();
+    configuration.deferReset = true;
+    configuration.outputColor = NvidiaOutputColor;
+    configuration.displayAdapter = CmDX11Information::GetInstance().GetDeviceIndexWithMostDisplaysAttached();
     // The dewarper magnifies a part of the picture, so it needs all pixels.
     if (!mZoomController && mParameters.windowWidth >= 0 && mParameters.windowHeight >= 0) {
         configuration.targetWidth = RoundUpToEven(mParameters.windowWidth);

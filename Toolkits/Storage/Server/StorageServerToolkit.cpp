@@ -22,7 +22,7 @@ CmQVKStorageServerToolkit::CmQVKStorageServerToolkit(const std::string& descript
 CmQVKStorageServerToolkit::~CmQVKStorageServerToolkit() {
     try {
         if (mServer) mServer->Stop();
-    } catch (const std::exception&) {  // The server has logged it, and has stopped all the same.
+    } catch (const std::exception&) {  // The server has logged it, and has stopped anyway.
     }
 }
 

@@ -96,7 +96,7 @@ void CmSignatureChain::CheckContinuation(const CmSignature& signature) {
     const bool isUsedUp = mNextHash == mSignature->GetHashes().end();
     const bool mayStartChain = mSignature->IsUnchained() || mFollowsUnsignedRecord;
     if (isUsedUp && (IsLinked(signature, *mSignature) || mOpenLinks.contains(signature.GetInitialHash()))) return;
-    if (isUsedUp && mayStartChain && signature.StartsChain()) return PassCut();  // As at the begin of the run.
+    if (isUsedUp && mayStartChain && signature.StartsChain()) return PassCut();  // As at the start of the run.
     // If an archive is thinned while it is being read, the rest comes with the new signatures.
     mFollowsCut = mFollowsCut || CountSources(signature) > CountSources(*mSignature);
     if (!MayMissRecords()) isUsedUp ? ThrowUnlinked() : ThrowRecordsMissing();

@@ -106,7 +106,7 @@ TEST_F(StorageSource, ReportsMotionPictureByPicture) {
         .Add(MakePictures(0, 30))
         .AddMotion(TimeOf(1), TimeOf(1) + 1)
         .AddMotion(TimeOf(3), TimeOf(5))
-        .AddMotion(TimeOf(11), TimeOf(12))  // Nearer to the begin of its group than the motion before it.
+        .AddMotion(TimeOf(11), TimeOf(12))  // Nearer to the start of its group than the motion before it.
         .AddMotion(TimeOf(19), TimeOf(20));
     for (const char* attributes : {"", "include_archives='no'"}) {
         CmTestPlayer player(mServer.DescribeSource(Gate, attributes), {HasMotion});

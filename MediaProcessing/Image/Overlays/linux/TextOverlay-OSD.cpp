@@ -313,7 +313,7 @@ CmImage CmTextOverlayOS::PaintText(const std::string& text, const std::string& f
     letters.pixel_mode = FT_PIXEL_MODE_GRAY;
     pango_ft2_render_layout(&letters, lines.get(), 1 - left - static_cast<int>(shown.x),
                             1 - top - static_cast<int>(shown.y));
-    // Some fonts are drawn with gray edges all the same.
+    // Some fonts are drawn with gray edges anyway.
     const NmPixels::SmTarget all{covered.data(), static_cast<std::ptrdiff_t>(step), step, rows};
     NmPixels::Compare(all, NmPixels::SmPixel::One, {128}, NmPixels::SmComparison::GreaterOrEqual, all);
     PaintLetters(all, Background, canvas);
