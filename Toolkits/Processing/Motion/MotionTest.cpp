@@ -131,6 +131,14 @@ TEST(MotionDetection, AsksForNoMasksAndKeepsThoseOfItsSource) {
     EXPECT_NE(chain.Pull()->GetProperty(PropertyKeys::PrivacyMask), nullptr);
 }
 
+TEST(MotionDetection, LeavesAMaskToTheStageInsideWhileItIsNotConnectedItself) {
+    CmSourceScript camera;
+    CmTestChain chain(camera, Nest({"stream_motion_detection motion_level_grid='9999x9999'",
+                                    "set_property name='Privacy_Mask' value='1x1;0' value_update_key='mask'"}));
+    EXPECT_THROW(chain.Connect(), ImConfigurationError);
+    EXPECT_NO_THROW(chain->UpdateConfiguration("mask", "1x1;1"));
+}
+
 TEST(MotionOverlay, TintsWhatChanged) {
     for (const std::string style : {"false", "true"}) {
         CmSourceScript camera;

@@ -63,7 +63,8 @@ private:
     std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
     void ChooseProperties(const CmPropertyNames& kept) override;
     void ReplaceHeldMasks(const ImProperty& mask) override {
-        mDetection->ReplaceMasks(GetDrawableMask(AsPrivacyMaskProperty(&mask)));
+        // An update may come while only the stages inside are connected.
+        if (mDetection) mDetection->ReplaceMasks(GetDrawableMask(AsPrivacyMaskProperty(&mask)));
     }
     bool DrawsMasks() const override { return mAppliesMasks; }
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
