@@ -217,8 +217,8 @@ void CmArchiveMap::Clear() {
     mStickerChanges.clear();
     mStickerRevision = 0;
     mStickerRun.clear();
-    mEarlierStickerRuns.clear();
-    mLatestStickerRuns.clear();
+    mStickerRuns.clear();
+    mDeletedCameras.clear();
     mStickersAwaited = mStickersRequired = false;
     mStickerState = {};
 }

@@ -130,6 +130,7 @@ public:
     // Returns the bytes of the archives that the sticker overlaps.
     std::int64_t GetStickerSize(const std::string& liveName, const std::string& id) const;
     bool HasStickerInTimeSlice(const std::string& liveName, const CmTimeSlice& slice) const;
+    bool HasStickers() const;
     // Returns true if a sticker overlaps the records of the table, whether it is live or an archive.
     bool IsLocked(const CmTable& table) const;
     // Call this before an archive that covers the slice is listed under another live table. The stickers that lock the
@@ -139,12 +140,19 @@ public:
     bool AreStickersInitialized() const { return mStickersInitialized; }
 
     // For storing the stickers, and for restoring those of each bank, which puts them in force at once. They are merged
-    // one by one. The later change of a sticker counts. A deletion counts only if no other server has used the bank
-    // that still has the sticker: there, somebody may rely on it.
+    // one by one. The later change of a sticker counts, but not what another server has deleted.
     SmStickerSet GetStickerSet() const;
     // Rises with each change of the set. It is 0 as long as nobody has said which stickers there are.
     std::uint64_t GetStickerRevision() const;
     void RestoreStickers(const SmStickerSet& stored);
+    // Call this when a bank leaves, because another server may use it next. The lists in the other banks then tell that
+    // this server went on without it.
+    void BeginStickerRun();
+    // These cameras are stored with the stickers, until their recordings in the banks that were away are gone.
+    void NoteDeletedCamera(const std::string& camera, const std::vector<std::string>& missingBanks);
+    void ForgetDeletedCamera(const SmDeletedCamera& camera);
+    // Returns nothing before AreStickersInitialized.
+    std::vector<SmDeletedCamera> GetDeletedCameras(const NmFile::CmDirectory& bank) const;
     // Does without a client's SetStickers if all stickers have been restored. Returns AreStickersInitialized.
     bool UseRestoredStickers();
     // There may be stickers that no bank has stored, so UseRestoredStickers must wait for the client.
@@ -211,17 +219,21 @@ private:
     void CheckStickersInitialized() const;
     void CheckLiveTableExists(const std::string& liveName) const NM_REQUIRES(mLock);
     const std::string& GetStickerRun() const NM_REQUIRES(mLock);
-    bool IsKnownStickerRun(const std::string& run) const NM_REQUIRES(mLock);
+    bool IsOurRun(const std::string& run) const NM_REQUIRES(mLock);
+    // For a start: finds out which earlier runs were those of this server, with the runs of one more bank.
+    void FollowRuns(const std::vector<std::string>& runs) NM_REQUIRES(mLock);
     void NoteStickerChange(const std::string& liveName, const std::string& id, bool deleted) NM_REQUIRES(mLock);
     void ForgetOldDeletions() NM_REQUIRES(mLock);
     // The two steps of RestoreStickers for each sticker.
-    bool ReplacesSticker(const SmStoredSticker& stored, bool isOfThisServer) const NM_REQUIRES(mLock);
+    bool ReplacesSticker(const SmStoredSticker& stored) const NM_REQUIRES(mLock);
     void RestoreSticker(const SmStoredSticker& stored) NM_REQUIRES(mLock);
     // Call this after a client's change to the live table's stickers in the slice. It also updates the live tables that
     // have inherited them.
     void FinishStickerChange(const std::string& liveName, const CmTimeSlice& changed) NM_REQUIRES(mLock);
     // Returns null if the sticker does not exist.
     const CmTimeSlice* FindSticker(const CmStickerKey& key) const NM_REQUIRES(mLock);
+    // Asks all stickers of the live table, also those that it has inherited.
+    static bool IsLocked(const CmTableArchiveMap& live, const CmTimeSlice& slice);
     void UpdateLock(const CmTableArchiveMap& live, SmArchiveTable& archive) NM_REQUIRES(mLock);
     void UpdateLocks(CmTableArchiveMap& live) NM_REQUIRES(mLock);
     // Only updates the archives that overlap the slice.
@@ -239,14 +251,14 @@ private:
     std::atomic<bool> mStickersInitialized{false};
     struct SmStickerChange {
         CmTimeStamp time;
+        std::string run;  // Who has made it.
         bool deleted = false;
-        bool isOurs = false;  // It was made since the start.
     };
     std::map<CmStickerKey, SmStickerChange> mStickerChanges NM_GUARDED_BY(mLock);  // Of all that exist or are deleted.
+    std::set<SmDeletedCamera> mDeletedCameras NM_GUARDED_BY(mLock);
     std::uint64_t mStickerRevision NM_GUARDED_BY(mLock) = 0;
-    mutable std::string mStickerRun NM_GUARDED_BY(mLock);  // See SmStickerSet. It is made up when it is needed.
-    std::vector<std::string> mEarlierStickerRuns NM_GUARDED_BY(mLock);
-    std::set<std::string> mLatestStickerRuns NM_GUARDED_BY(mLock);  // Of the banks that have been restored.
+    mutable std::string mStickerRun NM_GUARDED_BY(mLock);        // See SmStickerSet. It is made up when it is needed.
+    std::vector<std::string> mStickerRuns NM_GUARDED_BY(mLock);  // The earlier runs of this server, oldest first.
     bool mStickersAwaited NM_GUARDED_BY(mLock) = false;
     bool mStickersRequired NM_GUARDED_BY(mLock) = false;
     // What clients have done to the stickers since the start.

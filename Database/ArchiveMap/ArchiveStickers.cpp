@@ -12,12 +12,15 @@ using NmThread::CmScopedCriticalSectionLock;
 
 namespace NmDatabase {
 
-void CmArchiveMap::UpdateLock(const CmTableArchiveMap& live, SmArchiveTable& archive) {
+bool CmArchiveMap::IsLocked(const CmTableArchiveMap& live, const CmTimeSlice& slice) {
     const auto first =
         std::partition_point(live.lockedSlices.begin(), live.lockedSlices.end(),
-                             [&](const CmTimeSlice& slice) { return slice.GetEnd() < archive.slice.GetBegin(); });
-    archive.locked =
-        first != live.lockedSlices.end() && first->Overlaps(archive.slice) && !mGivenUpBanks.contains(archive.bank);
+                             [&](const CmTimeSlice& locked) { return locked.GetEnd() < slice.GetBegin(); });
+    return first != live.lockedSlices.end() && first->Overlaps(slice);
+}
+
+void CmArchiveMap::UpdateLock(const CmTableArchiveMap& live, SmArchiveTable& archive) {
+    archive.locked = IsLocked(live, archive.slice) && !mGivenUpBanks.contains(archive.bank);
     archive.table->SetLocked(archive.locked);  // SetLocked only marks the table and takes no mutex.
 }
 
@@ -113,7 +116,7 @@ void CmArchiveMap::NoteStickerChange(const std::string& liveName, const std::str
     SmStickerChange& change = mStickerChanges[{liveName, id}];
     // A change is later than the one before it, even if the clock was set back.
     const CmTimeStamp next = change.time + CmTimeSpan::FromTicks(1);
-    change = {std::max(CmTimeStamp(NmTimeStamp::SmStampKind::Now), next), deleted, /*isOurs=*/true};
+    change = {std::max(CmTimeStamp(NmTimeStamp::SmStampKind::Now), next), GetStickerRun(), deleted};
     ++mStickerRevision;
 }
 
@@ -134,12 +137,12 @@ std::uint64_t CmArchiveMap::GetStickerRevision() const {
 SmStickerSet CmArchiveMap::GetStickerSet() const {
     const CmScopedCriticalSectionLock lock(mLock);
     constexpr std::size_t mostRuns = 200;
-    const std::size_t surplus = mEarlierStickerRuns.size() - std::min(mEarlierStickerRuns.size(), mostRuns);
-    SmStickerSet set{
-        {mEarlierStickerRuns.begin() + static_cast<std::ptrdiff_t>(surplus), mEarlierStickerRuns.end()}, {}, {}};
+    const std::size_t surplus = mStickerRuns.size() - std::min(mStickerRuns.size(), mostRuns);
+    SmStickerSet set{{mStickerRuns.begin() + static_cast<std::ptrdiff_t>(surplus), mStickerRuns.end()}, {}, {}};
     set.runs.push_back(GetStickerRun());
     for (const auto& [key, change] : mStickerChanges) {
-        SmStoredSticker stored{key.first.GetText(), {key.second.GetText(), {}, {}}, change.time, change.deleted};
+        SmStoredSticker stored{
+            key.first.GetText(), {key.second.GetText(), {}, {}}, change.time, change.run, change.deleted};
         if (const CmTimeSlice* const slice = FindSticker(key)) {
             stored.sticker.begin = slice->GetBegin();
             stored.sticker.end = slice->GetEnd();
@@ -150,64 +153,94 @@ SmStickerSet CmArchiveMap::GetStickerSet() const {
         for (const CmStickerKey& key : live.inheritedStickers)
             if (FindSticker(key) != nullptr)
                 set.inherited.insert({liveName, key.first.GetText(), key.second.GetText()});
+    set.deletedCameras = mDeletedCameras;
     return set;
 }
 
 void CmArchiveMap::RestoreStickers(const SmStickerSet& stored) {
     const CmScopedCriticalSectionLock lock(mLock);
     if (stored.runs.empty()) return;
-    const auto isStored = [&](const std::string& run) { return std::ranges::count(stored.runs, run) != 0; };
-    // Either nobody has used this bank since our server did, or nobody has used the other banks since it was stored.
-    const bool isOlder = IsKnownStickerRun(stored.runs.back());
-    const bool isNewer = !mStickersInitialized && std::ranges::all_of(mLatestStickerRuns, isStored);
+    if (!mStickersInitialized) FollowRuns(stored.runs);
     for (const SmStoredSticker& each : stored.stickers)
-        if (ReplacesSticker(each, isOlder || isNewer)) RestoreSticker(each);
+        if (ReplacesSticker(each)) RestoreSticker(each);
     for (const SmInheritedSticker& each : stored.inherited) Inherit(each.liveName, {each.owner, each.id});
     for (auto& each : mLiveTables) UpdateLocks(each.second);
-
+    if (IsOurRun(stored.runs.back()))
+        mDeletedCameras.insert(stored.deletedCameras.begin(), stored.deletedCameras.end());
     if (mStickerRevision == 0) ++mStickerRevision;
-    if (isOlder) return;
-    std::erase_if(mLatestStickerRuns, isStored);
-    mLatestStickerRuns.insert(stored.runs.back());
-    for (const std::string& run : stored.runs)
-        if (!IsKnownStickerRun(run)) mEarlierStickerRuns.push_back(run);
 }
 
-bool CmArchiveMap::IsKnownStickerRun(const std::string& run) const {
-    return run == mStickerRun || std::ranges::count(mEarlierStickerRuns, run) != 0;
+bool CmArchiveMap::IsOurRun(const std::string& run) const {
+    return run == mStickerRun || std::ranges::count(mStickerRuns, run) != 0;
 }
 
-bool CmArchiveMap::ReplacesSticker(const SmStoredSticker& stored, bool isOfThisServer) const {
-    const auto found = mStickerChanges.find({stored.liveName, stored.sticker.id});
-    if (found == mStickerChanges.end()) {
-        // If the client has sent all stickers, others that this server had stored are out of date.
-        const bool isDropped = mStickerState == SmStickerState::Replaced && isOfThisServer;
-        return stored.deleted ? isOfThisServer : !isDropped;
+void CmArchiveMap::FollowRuns(const std::vector<std::string>& runs) {
+    const auto isAmongThem = [&](const std::string& run) { return std::ranges::count(runs, run) != 0; };
+    if (IsOurRun(runs.back())) return;  // The bank was away for a while.
+    if (mStickerRuns.empty() || isAmongThem(mStickerRuns.back())) {
+        mStickerRuns = runs;  // The others were away.
+        return;
     }
-    const SmStickerChange& ours = found->second;
-    if (stored.deleted) return isOfThisServer && !ours.deleted && stored.changed > ours.time;
-    const bool mayStayDeleted = ours.deleted && (isOfThisServer || ours.isOurs);
-    return stored.changed >= ours.time || (ours.deleted && !mayStayDeleted);
+    // Two servers have used the banks, and nothing tells which of them this one is.
+    std::erase_if(mStickerRuns, [&](const std::string& run) { return !isAmongThem(run); });
+    BeginStickerRun();
+}
+
+void CmArchiveMap::BeginStickerRun() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mStickerRuns.push_back(GetStickerRun());
+    mStickerRun.clear();
+    if (mStickerRevision != 0) ++mStickerRevision;
+}
+
+bool CmArchiveMap::ReplacesSticker(const SmStoredSticker& stored) const {
+    const bool isOurs = IsOurRun(stored.run);
+    if (stored.deleted && !isOurs) return false;
+    const auto found = mStickerChanges.find({stored.liveName, stored.sticker.id});
+    // If the client has sent all stickers, others that this server had stored are out of date.
+    if (found == mStickerChanges.end()) return stored.deleted || !isOurs || mStickerState != SmStickerState::Replaced;
+    const SmStickerChange& known = found->second;
+    return stored.changed > known.time || (stored.changed == known.time && !stored.deleted) ||
+           (known.deleted && !IsOurRun(known.run));
 }
 
 void CmArchiveMap::RestoreSticker(const SmStoredSticker& stored) {
     TableStickerHandler& stickers = mLiveTables[stored.liveName].stickers;
     SmStickerChange& change = mStickerChanges[{stored.liveName, stored.sticker.id}];
-    const bool exists = stickers.HasSticker(stored.sticker.id);
     SmSticker sticker = stored.sticker;
-    if (exists && !stored.deleted) {
+    if (stickers.HasSticker(sticker.id)) {
         const CmTimeSlice ours = stickers.GetStickerTimeSlice(sticker.id), theirs(sticker.begin, sticker.end);
-        if (stored.changed == change.time) {
+        if (!stored.deleted && stored.changed == change.time) {
             if (ours == theirs) return;
             sticker.begin = ours.Unite(theirs).GetBegin();
             sticker.end = ours.Unite(theirs).GetEnd();
         }
+        stickers.DeleteSticker(sticker.id);
     }
-    if (exists) stickers.DeleteSticker(sticker.id);
     if (!stored.deleted) stickers.CreateSticker(sticker);
-    // A sticker that has outlived a deletion gets its time, so that no other copy of the deletion counts either.
-    change = {std::max(stored.changed, change.time), stored.deleted};
+    change = {stored.changed, stored.run, stored.deleted};
     ++mStickerRevision;
+}
+
+void CmArchiveMap::NoteDeletedCamera(const std::string& camera, const std::vector<std::string>& missingBanks) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
+    for (const std::string& bank : missingBanks) mDeletedCameras.insert({bank, camera, now});
+    if (!missingBanks.empty()) ++mStickerRevision;
+}
+
+void CmArchiveMap::ForgetDeletedCamera(const SmDeletedCamera& camera) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mDeletedCameras.erase(camera) != 0) ++mStickerRevision;
+}
+
+std::vector<SmDeletedCamera> CmArchiveMap::GetDeletedCameras(const NmFile::CmDirectory& bank) const {
+    std::vector<SmDeletedCamera> cameras;
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mStickersInitialized)
+        std::ranges::copy_if(mDeletedCameras, std::back_inserter(cameras),
+                             [&](const SmDeletedCamera& each) { return NmFile::CmDirectory(each.bank) == bank; });
+    return cameras;
 }
 
 bool CmArchiveMap::UseRestoredStickers() {
@@ -288,7 +321,12 @@ std::int64_t CmArchiveMap::GetStickerSize(const std::string& liveName, const std
 
 bool CmArchiveMap::HasStickerInTimeSlice(const std::string& liveName, const CmTimeSlice& slice) const {
     const CmScopedCriticalSectionLock lock(mLock);
-    return FindLiveTable(liveName).stickers.IsTimeSliceLocked(slice);
+    return IsLocked(FindLiveTable(liveName), slice);
+}
+
+bool CmArchiveMap::HasStickers() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return std::ranges::any_of(mLiveTables, [](const auto& live) { return !live.second.lockedSlices.empty(); });
 }
 
 bool CmArchiveMap::IsLocked(const CmTable& table) const {

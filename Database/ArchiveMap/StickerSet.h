@@ -20,6 +20,7 @@ struct SmStoredSticker {
     std::string liveName;
     SmSticker sticker;
     NmTimeStamp::CmTimeStamp changed;
+    std::string run;       // Who has made this change; see SmStickerSet.
     bool deleted = false;  // Only the names and the time of the change are of interest then.
 };
 
@@ -32,12 +33,22 @@ struct SmInheritedSticker {
     std::string id;
 };
 
+// A camera that was deleted with all its recordings while a bank was away. Those in the bank go when it returns.
+struct SmDeletedCamera {
+    auto operator<=>(const SmDeletedCamera&) const = default;
+
+    std::string bank;  // Its path.
+    std::string camera;
+    NmTimeStamp::CmTimeStamp time;
+};
+
 struct SmStickerSet {
-    // The runs of servers whose stickers are in the list, oldest first. The last one has stored it. Each start of a
-    // server makes up a new id, so one can tell whether another server has used a disk meanwhile.
+    // The runs of the server that has stored the list, oldest first. A run begins at each start and whenever a bank
+    // leaves, so one can tell whether two servers have used the banks apart from each other.
     std::vector<std::string> runs;
     std::list<SmStoredSticker> stickers;
     std::set<SmInheritedSticker> inherited;
+    std::set<SmDeletedCamera> deletedCameras = {};
     // The bank's sync key when the set was stored. Each program that opens the bank for writing makes up another one.
     // Earlier versions stored none.
     std::optional<std::string> syncKey = {};

@@ -194,9 +194,12 @@ bool CmBankManager::IsWanted(const CmDirectory& directory) const {
     return record != nullptr && (record->IsInUse() || record->IsUnavailable());
 }
 
-bool CmBankManager::HasUnavailableBanks() const {
+std::vector<std::string> CmBankManager::ListUnavailableBanks() const {
+    std::vector<std::string> paths;
     const CmScopedCriticalSectionLock lock(mLock);
-    return std::any_of(mRecords.begin(), mRecords.end(), [](const SmRecord& record) { return record.IsUnavailable(); });
+    for (const SmRecord& record : mRecords)
+        if (record.IsUnavailable()) paths.push_back(record.directory.GetPath());
+    return paths;
 }
 
 std::vector<SmBankInfo> CmBankManager::GetBanksToOpen() const {
@@ -381,18 +384,6 @@ bool CmBankManager::NoteSilence(const ImStorageBank& bank, bool isSilent) {
     const CmScopedCriticalSectionLock lock(mLock);
     SmRecord& record = GetRecord(bank.GetDirectory());
     return record.bank.get() == &bank && std::exchange(record.isSilent, isSilent) != isSilent;
-}
-
-void CmBankManager::NoteDeletedCamera(const std::string& name) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    for (SmRecord& record : mRecords)
-        if (record.IsUnavailable())
-            record.deletedCameras[name] = NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Now);
-}
-
-CmBankManager::CmDeletedCameras CmBankManager::TakeDeletedCameras(const CmDirectory& directory) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    return std::exchange(GetRecord(directory).deletedCameras, {});
 }
 
 // --- Configuration updates ---

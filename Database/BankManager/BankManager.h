@@ -69,7 +69,6 @@ class CmBankManager {
 
 public:
     using CmDirectory = NmFile::CmDirectory;
-    using CmDeletedCameras = CmNameMap<NmTimeStamp::CmTimeStamp>;
 
     // The right to open a bank. Nobody else opens the same folder or alternate id as long as it exists. Its repair
     // information asks to stop if the bank is removed meanwhile.
@@ -130,7 +129,7 @@ public:
     // Leaves the bank to the availability monitor. Returns false if it is wanted already.
     bool WantBank(const SmBankInfo& info);
     bool IsWanted(const CmDirectory& directory) const;
-    bool HasUnavailableBanks() const;
+    std::vector<std::string> ListUnavailableBanks() const;
     // Returns those that the availability monitor is to try now.
     std::vector<SmBankInfo> GetBanksToOpen() const;
     // Returns nothing if the bank is not unavailable.
@@ -166,10 +165,6 @@ public:
     bool IsInDocument(const CmDirectory& directory) const;
     // Returns true if the bank is open for reading only because its disk was read-only.
     bool IsToBeWritable(const ImStorageBank& bank) const;
-    // A client has deleted the camera with all its recordings. Those in the unavailable banks go when these return.
-    void NoteDeletedCamera(const std::string& name);
-    // Returns the cameras that were deleted while the bank was away, each with the time, and forgets them.
-    CmDeletedCameras TakeDeletedCameras(const CmDirectory& directory);
     // Notes whether the bank's disk answers. Returns true if that has changed.
     bool NoteSilence(const ImStorageBank& bank, bool isSilent);
 
@@ -194,7 +189,6 @@ private:
         bool wasInUse = false;
         bool isInDocument = false;
         bool isSilent = false;
-        CmDeletedCameras deletedCameras{};
         std::string givenPath{};
         SmBankConfigurationUpdate pendingConfiguration{};
 

@@ -137,7 +137,8 @@ TEST_F(BankManager, ShowsEachStateOfABank) {
     EXPECT_EQ(mManager.GetBanksToOpen().size(), 1u);
     for (const SmBankInfo& each : {bank, once})
         EXPECT_EQ(mManager.BeginRemoval(each.path, SmBankState::Absent), nullptr);
-    EXPECT_FALSE(mManager.WasInUse(bank.path) || mManager.HasUnavailableBanks());
+    EXPECT_FALSE(mManager.WasInUse(bank.path));
+    EXPECT_TRUE(mManager.ListUnavailableBanks().empty());
     EXPECT_THROW(mManager.BeginRemoval(bank.path, SmBankState::Absent), NmError::CmIntegrityError);
 }
 

@@ -130,7 +130,7 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
     RecoverTables(bank);
     // Some of its live tables may have replaced those of other banks, which become archives.
     mRecoveries.Wait(PatienceWithOthers);
-    DeleteCamerasOf(bank);
+    if (bank.IsWritable()) DeleteCamerasOf(bank);
     if (mContext.banks.IsToBeWritable(bank))
         mContext.events.PostEvent(
             bank.CreateEvent(SmEventId::BankNotWritable, SmSeverity::Error,
@@ -143,16 +143,18 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
 // A client has deleted these cameras while the bank was away. What was recorded after that, on another server, stays.
 void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
     const CmDirectory& directory = bank.GetDirectory();
-    for (const auto& [camera, time] : mContext.banks.TakeDeletedCameras(directory)) {
+    for (const SmDeletedCamera& each : mContext.archiveMap.GetDeletedCameras(directory)) {
+        const std::string& camera = each.camera;
         for (const CmDirectory& folder : mContext.waitingTables.FindRepairs(camera))
             if (CmDirectory(folder.GetParentPath()) == directory && !mContext.MayBeLocked(camera))
-                Attempt([&, &camera = camera] { mLifeCycle.DeleteTableInRepair(folder, camera); });
+                Attempt([&] { mLifeCycle.DeleteTableInRepair(folder, camera); });
         CmTableList tables = mContext.tables.GetTablesInDirectory(directory, SmArchives::Include);
         // A live table can only be deleted after its archives.
         tables.sort([](const auto& a, const auto& b) { return a->IsLiveTable() < b->IsLiveTable(); });
         for (const CmTablePtr& table : tables) {
             const std::string name = table->GetName(), source = table->GetArchiveSource();
-            if (!NmCommon::EqualsNoCase(source.empty() ? name : source, camera) || table->GetRecordingTime() > time)
+            if (!NmCommon::EqualsNoCase(source.empty() ? name : source, camera) ||
+                table->GetRecordingTime() > each.time)
                 continue;
             Attempt([&] {
                 TableReservationsScope scope(mContext.reservations);
@@ -160,6 +162,7 @@ void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
                 if (!mContext.archiveMap.TableHasArchives(name)) (void)mLifeCycle.DeleteTableUnlessLocked(name);
             });
         }
+        mContext.archiveMap.ForgetDeletedCamera(each);
     }
 }
 

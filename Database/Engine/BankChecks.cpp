@@ -53,6 +53,8 @@ std::vector<SmBankDiskSpace> CmBankOperations::CheckBanks(SmLateBanks late) {
         if (each.bank->IsWritable() && each.availableSpace >= SizeOfTable &&
             !mContext.waitingTables.GetTables(directory, SmTableWait::ForDisk).empty())
             (void)mRecoveries.Start(directory, [this, bank = each.bank] { RecoverTables(*bank); });
+        if (each.bank->IsWritable() && !mContext.archiveMap.GetDeletedCameras(directory).empty())
+            (void)mRecoveries.Start(directory, [this, bank = each.bank] { DeleteCamerasOf(*bank); });
     }
     if (late == SmLateBanks::WaitFor) Finish();
     return banks;

@@ -11,6 +11,7 @@ void CmBankOperations::RemoveBank(const CmDirectory& directory, SmBankFiles file
     if (files == SmBankFiles::Delete) mContext.banks.FindExistingBank(directory);
     WrapErrors<CmDatabaseError>(NM_LOCATION, "Error removing bank from database!", SmErrorKind::RemoveBank,
                                 [&] { RemoveBankInternal(directory, SmBankState::Absent, files); });
+    mContext.stickerStore.SaveStickers();
 }
 
 void CmBankOperations::ReleaseBanks() {
@@ -33,6 +34,7 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmBankSt
         }
         bank = mContext.banks.BeginRemoval(directory, next);
         if (bank == nullptr) return;
+        mContext.archiveMap.BeginStickerRun();
         mContext.waitingTables.RemoveBank(directory);
     }
     try {

@@ -87,7 +87,7 @@ bool CmEngineContext::IsKnownTable(const std::string& name) const {
 }
 
 bool CmEngineContext::MayBeLocked(const std::string& camera) const {
-    if (camera.empty()) return !archiveMap.GetStickerSet().stickers.empty();
+    if (camera.empty()) return archiveMap.HasStickers();
     return archiveMap.HasStickerInTimeSlice(camera, AllTime);
 }
 

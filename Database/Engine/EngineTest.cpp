@@ -817,6 +817,31 @@ TEST_P(Engine, StickersOfTwoServersAreMergedOneByOne) {
         }
 }
 
+TEST_P(Engine, StickersHoldWhileTheDiskIsWithAnotherServer) {
+    CmTestDatabase other(GetParam());
+    other.Start({});
+    other->Public_SetStickers({});
+    db.Record("Gate", "a", 0, 1);
+    // The second time, the other server is known from the list that the disk has brought back.
+    for (const char* const id : {"first", "second", "before a restart"}) {
+        SCOPED_TRACE(id);
+        db->Public_CreateSticker("Gate", {id, TimeOfRecord(0), TimeOfRecord(0)});
+        db->Public_RemoveBank(db.GetPath("b"), SmBankFiles::Keep);
+        fs::rename(db.GetPath("b"), other.GetPath("b"));
+        other->Public_AddBank(other.Describe("b"));
+        other->Public_DeleteSticker("Gate", id);
+        other->Public_RemoveBank(other.GetPath("b"), SmBankFiles::Keep);
+        fs::rename(other.GetPath("b"), db.GetPath("b"));
+        if (std::string_view(id) == "before a restart")
+            Restart();
+        else
+            db->Public_AddBank(db.Describe("b"));
+        db->Public_DeleteTable("Gate", SmSelectTables::ArchivesInSameBank);
+        EXPECT_EQ(db.Read("Gate"), Numbers(0, 1));
+        db->Public_DeleteSticker("Gate", id);
+    }
+}
+
 TEST_P(Engine, AwaitsTheClientIfAnotherProgramHasUsedTheBank) {
     for (const bool isUsed : {false, true}) {
         db.Start({"a"});
@@ -866,6 +891,8 @@ TEST_P(Engine, AChangedBitInTheStickersUnlocksNothing) {
 }
 
 TEST_P(Engine, DamagedStickersKeepEverythingUntilAClientHasSentThem) {
+    db->Public_CreateSticker("Gate", {"lost", TimeOfRecord(0), TimeOfRecord(1)});
+    db.Stop();
     for (const char* const name : {StickerFileName, StickerCopyFileName})
         WriteText(db.GetPath("a") + "/" + name, "<stickers");
     db.Start({"a"});
@@ -877,10 +904,12 @@ TEST_P(Engine, DamagedStickersKeepEverythingUntilAClientHasSentThem) {
     EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::ReadingStickersFailed)));
     db->Public_SetStickers({});
 
-    // This bank has never had a sticker, so its lost list stops nothing for good.
-    for (const char* const name : {StickerFileName, StickerCopyFileName}) WriteText(db.GetPath("b") + "/" + name, "");
-    db.Start({"b"});
-    db.Start({"b"});
+    // This bank has never had a sticker, so its lost list stops nothing.
+    db.Start({"c"});
+    db->Public_SetStickers({});
+    db.Stop();
+    for (const char* const name : {StickerFileName, StickerCopyFileName}) WriteText(db.GetPath("c") + "/" + name, "");
+    db.Start({"c"});
     db->Public_SetStickers({});
     EXPECT_TRUE(db.archiveMap.AreStickersInitialized());
 }
@@ -1451,7 +1480,11 @@ TEST_P(Engine, ADeletionDuringARepairIsFinalUnlessStickersMayLockTheRecords) {
     db->Public_DeleteTable("Gate", Everything);
     kill();
     db->Public_SetStickers({});
+    db->Public_CreateSticker("Gate", {"inherited", TimeOfRecord(1), TimeOfRecord(2)});
     db->Public_MakeTableArchiveOfOtherTable("Gate", "Door");
+    EXPECT_THAT(FailureOf([&] { db->Public_RemoveBank(db.GetPath("a"), SmBankFiles::Delete); }),
+                HasSubstr("Gate_REPAIR"));
+    db->Public_DeleteSticker("Gate", "inherited");
     db.RunRepairs();
     db.Record("Door", "a", 4, 5);
     EXPECT_EQ(db.Read("Door"), Numbers(0, 5)) << "The recording follows its camera.";
@@ -1463,6 +1496,16 @@ TEST_P(Engine, ADeletionDuringARepairIsFinalUnlessStickersMayLockTheRecords) {
     db.RunRepairs();
     RestartWithoutCache();
     EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
+}
+
+TEST_P(Engine, ARefusedDeletionDeletesNothing) {
+    for (const char* const bank : {"a", "b"}) {
+        db.Record("Gate", bank, *bank == 'a' ? 0 : 5, *bank == 'a' ? 5 : 10);
+        db->Public_MoveTableToOtherBank("Gate", db.GetPath(*bank == 'a' ? "b" : "a"), {}, SmSignTable::No);
+    }
+    StartFromDocument({"a", "b"}, /*lastIsReadOnly=*/true);
+    EXPECT_EQ(CodeOf<CmTableError>([&] { db->Public_DeleteTable("Gate", Everything); }), CmTableError::Delete);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 10));
 }
 
 TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {
@@ -1479,11 +1522,24 @@ TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {
         db->Public_DeleteTable(name, Everything);
     }
     db.Record("Gate", "a", 6, 8);
+    fs::copy(db.GetPath("unplugged"), db.GetPath("copy"), fs::copy_options::recursive);
     fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    const auto expectDeleted = [&] {
+        EXPECT_EQ(db.Read("Gate"), Numbers(6, 8));
+        EXPECT_THAT(db.Read("Door"), Contains(1)) << "A sticker locks this.";
+    };
+    const std::string listOfStickers = ReadText(db.GetPath("a") + "/" + StickerFileName);
     db->OpenMonitoredBanks(db.repairInfo);
-    db.RunRepairs();
-    EXPECT_EQ(db.Read("Gate"), Numbers(6, 8));
-    EXPECT_THAT(db.Read("Door"), Contains(1)) << "A sticker locks this.";
+    expectDeleted();
+
+    // The disk returns after a restart.
+    db.Stop();
+    fs::remove_all(db.GetPath("b"));
+    fs::rename(db.GetPath("copy"), db.GetPath("b"));
+    WriteText(db.GetPath("a") + "/" + StickerFileName, listOfStickers);
+    StartFromDocument({"b", "a"});
+    db->CheckDiskUsage();
+    expectDeleted();
 }
 
 TEST_P(Engine, ASplitThatCannotBeTakenBackLosesNothing) {

@@ -15,7 +15,7 @@ bool CmQueries::TableHasData(const std::string& name) {
         const CmTableLease table(mContext.tables, name);
         // Ask the map again, because a split may have moved the table's records into a new archive in between.
         if (table->HasBufferedRecords() || table->HasData() || mContext.archiveMap.TableHasArchives(name)) return true;
-        if (mContext.banks.HasUnavailableBanks())
+        if (!mContext.banks.ListUnavailableBanks().empty())
             NM_THROW(CmTableError, "Can't determine if table has data when banks are unavailable!",
                      CmTableError::BanksUnavailable);
         return false;
@@ -25,7 +25,7 @@ bool CmQueries::TableHasData(const std::string& name) {
 void CmQueries::CheckTableIsAvailableForReadingRecords(const std::string& name) const {
     if (!mContext.tables.HasTable(name)) NM_THROW(CmError, "Table '" + name + "' doesn't exist");
     if (mContext.waitingTables.GetProgress().left != 0) NM_THROW(CmError, "Some table is currently being repaired.");
-    if (mContext.banks.HasUnavailableBanks())
+    if (!mContext.banks.ListUnavailableBanks().empty())
         NM_THROW(CmError, "Error getting info of table, because a bank is unavailable!");
 }
 

@@ -68,16 +68,17 @@ std::uint64_t GetNumber(const CmDomElement& element, const char* attribute) {
     return number;
 }
 
-// Earlier versions stored no times of changes.
-SmStoredSticker ReadName(const CmDomElement& element) {
+// Earlier versions stored neither the times of changes nor who has made them.
+SmStoredSticker ReadName(const CmDomElement& element, const std::string& lastRun) {
     const bool hasTime = element.FindAttribute("changed").has_value();
     return {Decode(element.Attribute("table")),
             {Decode(element.Attribute("id")), {}, {}},
-            hasTime ? CmTimeStamp::FromTicks(GetNumber(element, "changed")) : CmTimeStamp()};
+            hasTime ? CmTimeStamp::FromTicks(GetNumber(element, "changed")) : CmTimeStamp(),
+            element.FindAttribute("by").value_or(lastRun)};
 }
 
-SmStoredSticker ReadSticker(const CmDomElement& element) {
-    SmStoredSticker stored = ReadName(element);
+SmStoredSticker ReadSticker(const CmDomElement& element, const std::string& lastRun) {
+    SmStoredSticker stored = ReadName(element, lastRun);
     stored.sticker.begin = CmTimeStamp::FromTicks(GetNumber(element, "begin"));
     stored.sticker.end = CmTimeStamp::FromTicks(GetNumber(element, "end"));
     TableStickerHandler::ValidateSticker(stored.sticker);
@@ -101,17 +102,23 @@ std::optional<SmStickerSet> ReadStickerFile(const CmDirectory& bank, const char*
         set.runs = SplitWords(document.Root().FindAttribute("after").value_or(std::string()));
         set.runs.push_back(document.Root().Attribute("server"));
         set.syncKey = document.Root().FindAttribute("synckey");
-        const auto readSticker = [&](const CmDomElement& child) { set.stickers.push_back(ReadSticker(child)); };
+        const auto readSticker = [&](const CmDomElement& child) {
+            set.stickers.push_back(ReadSticker(child, set.runs.back()));
+        };
         const auto readDeleted = [&](const CmDomElement& child) {
-            set.stickers.push_back(ReadName(child));
+            set.stickers.push_back(ReadName(child, set.runs.back()));
             set.stickers.back().deleted = true;
         };
         const auto readInherited = [&](const CmDomElement& child) {
             set.inherited.insert(
                 {Decode(child.Attribute("table")), Decode(child.Attribute("from")), Decode(child.Attribute("id"))});
         };
+        const auto readDeletedCamera = [&](const CmDomElement& child) {
+            set.deletedCameras.insert({Decode(child.Attribute("bank")), Decode(child.Attribute("table")),
+                                       CmTimeStamp::FromTicks(GetNumber(child, "time"))});
+        };
         ReadChildren(document.Root(), IgnoreOthers, On("sticker", readSticker), On("deleted", readDeleted),
-                     On("inherited", readInherited));
+                     On("inherited", readInherited), On("deleted_camera", readDeletedCamera));
     });
     return set;
 }
@@ -134,11 +141,14 @@ void WriteStickerFile(const CmDirectory& bank, const SmStickerSet& set) {
         if (!each.deleted)
             text += attribute("begin", std::to_string(each.sticker.begin.GetTicks())) +
                     attribute("end", std::to_string(each.sticker.end.GetTicks()));
-        text += attribute("changed", std::to_string(each.changed.GetTicks())) + "/>\n";
+        text += attribute("changed", std::to_string(each.changed.GetTicks())) + attribute("by", each.run) + "/>\n";
     }
     for (const SmInheritedSticker& each : set.inherited)
         text += "  <inherited" + attribute("table", each.liveName) + attribute("from", each.owner) +
                 attribute("id", each.id) + "/>\n";
+    for (const SmDeletedCamera& each : set.deletedCameras)
+        text += "  <deleted_camera" + attribute("bank", each.bank) + attribute("table", each.camera) +
+                attribute("time", std::to_string(each.time.GetTicks())) + "/>\n";
     text += "</stickers>";
 
     const bool hasStickers = std::ranges::any_of(set.stickers, [](const auto& each) { return !each.deleted; });

@@ -42,14 +42,12 @@ void CmStickerStore::LoadStickers(const ImStorageBank& bank, const std::string& 
         Note(bank, {}, SmEventId::ReadingStickersFailed, {});
     } catch (const CmError& error) {
         const bool restored = RestoreCopy(bank);
-        if (!restored) mArchiveMap.RequireStickers();
+        // If there was no sticker, a client may say so again.
+        if (!restored) HadNoStickers(bank.GetDirectory()) ? mArchiveMap.AwaitStickers() : mArchiveMap.RequireStickers();
         if (bank.IsWritable()) {
             try {
                 // The next copy must not replace what a person may still be able to read.
                 CmDatabaseStorage::ReplaceFile(bank.GetDirectory(), StickerFileName, CorruptStickerFileName);
-                // If there was no sticker, the next start need not insist on a list with stickers.
-                if (!restored && HadNoStickers(bank.GetDirectory()))
-                    CmDatabaseStorage::DeleteFileIfExists(bank.GetDirectory(), StickerCopyFileName);
             } catch (const CmError&) {
                 // The event below says that the file is damaged.
             }

@@ -131,10 +131,9 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
         if (deletesNamed && isLocked) ThrowLocked(name);
         return !isSelected || isLocked;
     });
+    for (const SmArchiveTableEntry& entry : plan.entries)
+        if (const CmTablePtr table = mContext.tables.FindTable(entry.name)) CheckDeletable(*table);
     for (const NmFile::CmDirectory& folder : repairs) DeleteTableInRepair(folder, name);
-    constexpr std::uint16_t everything =
-        SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks;
-    if ((options & everything) == everything && named->IsLiveTable()) mContext.banks.NoteDeletedCamera(name);
 
     for (const SmArchiveTableEntry& entry : plan.entries) {
         TableReservationsScope scope(mContext.reservations);
@@ -150,6 +149,13 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
         if (table) CheckDeletable(*table);
         if (table) map.ForgetArchiveTable({entry.name, table->GetArchiveSource()});
         DeleteTable(entry.name);
+    }
+
+    constexpr std::uint16_t everything =
+        SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks;
+    if ((options & everything) == everything && named->IsLiveTable()) {
+        map.NoteDeletedCamera(name, mContext.banks.ListUnavailableBanks());
+        mContext.stickerStore.SaveStickers();
     }
 }
 

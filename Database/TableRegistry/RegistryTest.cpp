@@ -26,8 +26,6 @@ TEST(Stickers, MergeWhereTheyShareAnInstant) {
     TableStickerHandler stickers;
     stickers.SetStickers({{"d", At(1), At(5)}, {"c", At(5), At(9)}, {"b", At(10), At(10)}, {"a", At(3), At(4)}});
     EXPECT_THAT(stickers.GetMergedTimeSlices(), ElementsAre(Slice(1, 9), Slice(10, 10)));
-    EXPECT_TRUE(stickers.IsTimeSliceLocked(Slice(10, 20)));
-    EXPECT_FALSE(stickers.IsTimeSliceLocked(Slice(11, 20)));
 
     stickers.UpdateSticker({"B", At(9), At(12)});
     stickers.DeleteSticker("D");

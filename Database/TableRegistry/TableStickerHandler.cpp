@@ -48,10 +48,6 @@ CmTimeSlice TableStickerHandler::GetStickerTimeSlice(const std::string& id) cons
     return found->second;
 }
 
-bool TableStickerHandler::IsTimeSliceLocked(const CmTimeSlice& slice) const {
-    return std::any_of(mSlices.begin(), mSlices.end(), [&](const auto& each) { return each.second.Overlaps(slice); });
-}
-
 std::vector<CmTimeSlice> TableStickerHandler::GetMergedTimeSlices(std::vector<CmTimeSlice> others) const {
     std::vector<CmTimeSlice> sorted = std::move(others);
     sorted.reserve(sorted.size() + mSlices.size());

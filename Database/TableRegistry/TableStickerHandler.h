@@ -43,7 +43,6 @@ public:
     bool HasSticker(const std::string& id) const { return mSlices.contains(id); }
     const CmSlicesById& GetTimeSlices() const { return mSlices; }
     CmTimeSlice GetStickerTimeSlice(const std::string& id) const;
-    bool IsTimeSliceLocked(const CmTimeSlice& slice) const;
     // Returns the time that the stickers and the other slices lock, as sorted slices that share no instant.
     std::vector<CmTimeSlice> GetMergedTimeSlices(std::vector<CmTimeSlice> others = {}) const;
 
