@@ -1,10 +1,11 @@
 #include "Database/Client/ClientConnection.h"
 
-#include <algorithm>
-#include <map>
+#include <optional>
+#include <utility>
+#include <vector>
 
 #include "Database/Client/ClientSupport.h"
-#include "Database/Merge/MergeTableReadCursorContext.h"
+#include "Database/Merge/MergeTableReadCursor.h"
 
 namespace NmDatabase {
 namespace {
@@ -12,59 +13,25 @@ namespace {
 using NmClient::Wrap;
 using NmInterface::ImTableReadCursor;
 
-// Opens a table with the first cursor on it, and closes it with the last.
-class CmClientConnectionDrivenTableReadCursorContext final : public ImTableReadCursorContext {
-public:
-    CmClientConnectionDrivenTableReadCursorContext(CmClientConnection& connection, SmMissingTables missing,
-                                                   const SmRecordedSpan& recorded)
-        : mConnection(connection), mMissing(missing), mRecorded(recorded) {}
-    ~CmClientConnectionDrivenTableReadCursorContext() override {
-        for (const auto& each : mTables) mConnection.CloseTable(each.second);
-    }
-
-    ImTableReadCursor* OpenTableReadCursor(const std::string& tableName, bool includeArchives) override {
-        auto table = mTables.find(tableName);
-        if (table == mTables.end()) table = mTables.emplace(tableName, Open(tableName)).first;
-        try {
-            ImTableReadCursor* const cursor = table->second->OpenTableReadCursor(
-                includeArchives ? SmArchives::Include : SmArchives::Exclude, mRecorded);
-            mCursors.emplace(cursor, table);
-            return cursor;
-        } catch (...) {
-            CloseTableIfUnused(table);
-            throw;
-        }
-    }
-
-    void CloseTableReadCursor(ImTableReadCursor* cursor) override {
-        const auto entry = mCursors.extract(cursor);
-        if (!entry) return;
-        entry.mapped()->second->CloseTableReadCursor(cursor);
-        CloseTableIfUnused(entry.mapped());
-    }
-
-private:
-    using CmTables = CmNameMap<CmClientTable*>;
-
-    CmClientTable* Open(const std::string& name) {
-        return mMissing == SmMissingTables::AreEmpty ? mConnection.OpenTableToPlay(name) : mConnection.OpenTable(name);
-    }
-
-    void CloseTableIfUnused(CmTables::iterator table) {
-        if (std::any_of(mCursors.begin(), mCursors.end(), [&](const auto& each) { return each.second == table; }))
-            return;
-        mConnection.CloseTable(table->second);
-        mTables.erase(table);
-    }
-
-    CmClientConnection& mConnection;
-    const SmMissingTables mMissing;
-    const SmRecordedSpan mRecorded;
-    CmTables mTables;
-    std::map<const ImTableReadCursor*, CmTables::iterator> mCursors;
+// What a read cursor of a connection keeps open.
+struct SmOpenTables {
+    std::list<CmClientTable> tables;
+    std::optional<CmMergeTableReadCursor> merged;
 };
 
 }  // namespace
+
+CmClientConnection::CmClientConnection(CmServer& server)
+    : mServer(server),
+      mConnection(Wrap<CmClientConnectionError>(NM_LOCATION, CmClientConnectionError::Connect,
+                                                "Error opening connection to server!",
+                                                [&] { return server.Connect(); })),
+      mSession(*mConnection) {}
+
+CmClientConnection::~CmClientConnection() {
+    mTables.clear();
+    mServer.Disconnect(mConnection);
+}
 
 void CmClientConnection::StartListeningForEvents(std::uint32_t maxQueuedEvents,
                                                  const std::set<std::int32_t>& eventIds) {
@@ -118,12 +85,17 @@ std::unique_ptr<NmError::CmError> CmClientConnection::CloseTable(const CmClientT
     return failure;
 }
 
-std::unique_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const std::list<std::string>& names,
+std::shared_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const std::list<std::string>& names,
                                                                            SmArchives archives, SmMissingTables missing,
                                                                            const SmRecordedSpan& recorded) {
-    return std::make_unique<CmMergeTableReadCursorContext>(
-        std::make_unique<CmClientConnectionDrivenTableReadCursorContext>(*this, missing, recorded), names,
-        archives == SmArchives::Include);
+    if (names.empty()) NM_THROW(NmError::CmError, "No table to open cursors on");
+    const auto mode = missing == SmMissingTables::AreEmpty ? SmCreateMode::Play : SmCreateMode::Open;
+    const auto open = std::make_shared<SmOpenTables>();
+    std::vector<ImTableReadCursor*> cursors;
+    for (const std::string& name : names)
+        cursors.push_back(
+            open->tables.emplace_back(mSession, mode, SmCreateTable{name, {}}).OpenTableReadCursor(archives, recorded));
+    return {open, cursors.size() == 1 ? cursors.front() : &open->merged.emplace(std::move(cursors))};
 }
 
 bool CmClientConnection::TableExists(const std::string& name, SmArchives archives) {
@@ -159,37 +131,9 @@ void CmClientConnection::SignTable(const std::string& name, SmSignTable signing)
         [&] { mSession.SignTable(name, signing); });
 }
 
-NmTimeStamp::CmTimeStamp CmClientConnection::GetEarliestMediaTime(const std::string& name) {
-    return Wrap<CmClientTableError>(NM_LOCATION, CmClientTableError::GetEarliestMediaTime,
-                                    "Error getting earliest media time!",
-                                    [&] { return mSession.GetEarliestMediaTime(name); });
-}
-
-std::list<SmTableDiskUsage> CmClientConnection::GetDiskUsage(const std::string& name) {
-    return Wrap<CmClientTableError>(NM_LOCATION, CmClientTableError::GetDiskUsage, "Error getting disk usage of table!",
-                                    [&] { return mSession.GetDiskUsageOfTable(name); });
-}
-
 void CmClientConnection::SetStickers(const CmStickerList& stickers) {
     Wrap<CmClientConnectionError>(NM_LOCATION, CmClientConnectionError::SetStickers, "Error setting stickers!",
                                   [&] { mSession.SetStickers(stickers); });
-}
-
-void CmClientConnection::CreateSticker(const std::string& name, const SmSticker& sticker) {
-    Wrap<CmClientConnectionError>(NM_LOCATION, CmClientConnectionError::OpenSticker, "Error creating sticker!",
-                                  [&] { mSession.CreateSticker(name, sticker); });
-}
-
-void CmClientConnection::UpdateSticker(const std::string& name, const SmSticker& sticker) {
-    Wrap<CmClientConnectionError>(NM_LOCATION, CmClientConnectionError::OpenSticker, "Error updating sticker!",
-                                  [&] { mSession.UpdateSticker(name, sticker); });
-}
-
-void CmClientConnection::DeleteSticker(const std::string& name, const std::string& stickerId) {
-    Wrap<CmClientConnectionError>(
-        NM_LOCATION, CmClientConnectionError::DeleteSticker,
-        [&] { return "Error deleting sticker '" + stickerId + "'!"; },
-        [&] { mSession.DeleteSticker(name, stickerId); });
 }
 
 }  // namespace NmDatabase

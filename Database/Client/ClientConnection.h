@@ -1,8 +1,10 @@
-// One connection of a client to a server, and the owner of the tables that are opened through it. Get it from
-// CmClient::Connect. Operations/DirectRequestHandler.h describes the operations.
+// The entry to the database for code in the server's process: a session of the server, and the tables that are opened
+// through it. Closing a table or the connection closes everything below it. Operations/DirectRequestHandler.h describes
+// the operations, which run on the caller's thread.
 //
-// One thread at a time may use a connection and all its handles. Failures throw CmClientConnectionError or
-// CmClientTableError, with the session's error as the cause. Closing never throws.
+// The server object must outlive the connection. It may stop earlier; the session then refuses every call. One thread
+// at a time may use a connection and all its handles. Failures throw CmClientConnectionError or CmClientTableError,
+// with the session's error as the cause. Closing never throws.
 #pragma once
 
 #include <list>
@@ -11,7 +13,7 @@
 #include <string>
 
 #include "Database/Client/ClientTable.h"
-#include "Database/Client/Transport.h"
+#include "Database/Server/Server.h"
 
 namespace NmDatabase {
 
@@ -20,11 +22,14 @@ enum class SmMissingTables { Refuse, AreEmpty };
 
 class CmClientConnection {
 public:
-    explicit CmClientConnection(const CmInProcessConnectionAttributes& attributes)
-        : mTransport(attributes), mSession(mTransport.GetSession()) {}
+    // The server must be running.
+    explicit CmClientConnection(CmServer& server);
+    ~CmClientConnection();
+    CmClientConnection(const CmClientConnection&) = delete;
+    CmClientConnection& operator=(const CmClientConnection&) = delete;
 
     // Gives access to the operations that the connection does not offer itself, such as dumps.
-    CmDirectTransport& GetTransport() { return mTransport; }
+    ImDirectRequestHandler& GetSession() { return mSession; }
 
     // An empty set selects all events but internal ones.
     void StartListeningForEvents(std::uint32_t maxQueuedEvents, const std::set<std::int32_t>& eventIds = {});
@@ -42,9 +47,9 @@ public:
     // Also closes the table's cursors. Returns null on success, and otherwise the error, which may mean that records
     // were not stored. The handle is gone either way. A handle that is not this connection's is ignored.
     std::unique_ptr<NmError::CmError> CloseTable(const CmClientTable* table);
-    // Reads one table, or two as one time line; see Merge/MergeTableReadCursorContext.h. Destroy the cursor before the
-    // connection ends. CmClientTable::OpenTableReadCursor explains `recorded`.
-    std::unique_ptr<NmInterface::ImTableReadCursor> OpenTableReadCursor(
+    // Reads one table, or two as one time line; see Merge/MergeTableReadCursor.h. The tables stay open as long as the
+    // cursor. Destroy it before the connection ends. CmClientTable::OpenTableReadCursor explains `recorded`.
+    std::shared_ptr<NmInterface::ImTableReadCursor> OpenTableReadCursor(
         const std::list<std::string>& names, SmArchives archives, SmMissingTables missing = SmMissingTables::Refuse,
         const SmRecordedSpan& recorded = {});
 
@@ -55,18 +60,14 @@ public:
     void EncryptTable(const std::string& name, const std::string& password, const std::string& algorithm,
                       std::uint64_t sizeToEncrypt);
     void SignTable(const std::string& name, SmSignTable signing);
-    NmTimeStamp::CmTimeStamp GetEarliestMediaTime(const std::string& name);
-    std::list<SmTableDiskUsage> GetDiskUsage(const std::string& name);
 
     void SetStickers(const CmStickerList& stickers);
-    void CreateSticker(const std::string& name, const SmSticker& sticker);
-    void UpdateSticker(const std::string& name, const SmSticker& sticker);
-    void DeleteSticker(const std::string& name, const std::string& stickerId);
 
 private:
-    CmDirectTransport mTransport;
+    CmServer& mServer;
+    const CmDirectConnection mConnection;
     ImDirectRequestHandler& mSession;
-    std::list<CmClientTable> mTables;  // They are closed before the transport gives the session back.
+    std::list<CmClientTable> mTables;
 };
 
 }  // namespace NmDatabase

@@ -35,16 +35,6 @@ void CmClientTable::CreateColumn(const std::string& column, SmCreateColumn mode)
         [&] { mSession.CreateTableColumn(mId, mode, column); });
 }
 
-SmColumnKind CmClientTable::GetColumnType(const std::string& column) {
-    return Wrap<CmFailure>(NM_LOCATION, CmFailure::GetColumnType, "Error getting type of column!",
-                           [&] { return mSession.GetTypeOfColumn(mId, column); });
-}
-
-std::list<std::string> CmClientTable::ListColumnNames() {
-    return Wrap<CmFailure>(NM_LOCATION, CmFailure::ListColumnNames, "Error listing column names!",
-                           [&] { return mSession.ListColumnNames(mId); });
-}
-
 void CmClientTable::SetMetaData(const std::string& key, const std::string& value) {
     Wrap<CmFailure>(NM_LOCATION, CmFailure::SetMetaData, "Error setting meta data of table!",
                     [&] { mSession.SetMetaDataOfTable(mId, key, value); });
@@ -88,11 +78,6 @@ std::optional<std::vector<SmRecordedTable>> CmClientTable::GetRecordedTables() {
 
 CmClientTableReadCursor* CmClientTable::OpenTableReadCursor(SmArchives archives, const SmRecordedSpan& recorded) {
     return &mReadCursors.emplace_back(mSession, mId, archives, recorded);
-}
-
-void CmClientTable::CloseTableReadCursor(const NmInterface::ImTableReadCursor* cursor) {
-    const auto found = NmClient::FindByAddress(mReadCursors, cursor);
-    if (found != mReadCursors.end()) mReadCursors.erase(found);
 }
 
 CmClientTableWriteCursor* CmClientTable::OpenTableWriteCursor(SmWriteMode mode) {

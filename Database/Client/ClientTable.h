@@ -36,8 +36,6 @@ public:
     CmClientTable& operator=(const CmClientTable&) = delete;
 
     void CreateColumn(const std::string& column, SmCreateColumn mode = SmCreateColumn::OrOpen);
-    SmColumnKind GetColumnType(const std::string& column);
-    std::list<std::string> ListColumnNames();
     void SetMetaData(const std::string& key, const std::string& value);
 
     // These three include the archives. An empty column name stands for the whole table.
@@ -49,10 +47,9 @@ public:
     // See ImDirectRequestHandler.
     std::optional<std::vector<SmRecordedTable>> GetRecordedTables();
 
-    // A cursor is valid until it or the table is closed. Closing ignores a cursor that is not this table's. If it
-    // includes the archives, it sees only the tables that were recorded in the given time.
+    // A cursor is valid until the table is closed. If it includes the archives, it sees only the tables that were
+    // recorded in the given time.
     CmClientTableReadCursor* OpenTableReadCursor(SmArchives archives, const SmRecordedSpan& recorded = {});
-    void CloseTableReadCursor(const NmInterface::ImTableReadCursor* cursor);
     // A handle has at most one write cursor at a time.
     CmClientTableWriteCursor* OpenTableWriteCursor(SmWriteMode mode = SmWriteMode::Direct);
     // Returns null if all records have been stored, and otherwise the error. The cursor is gone either way.

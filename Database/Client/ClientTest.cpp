@@ -1,6 +1,9 @@
-#include "Database/Client/Client.h"
+#include "Database/Client/ClientConnection.h"
 
 #include <gmock/gmock.h>
+
+#include <optional>
+#include <stdexcept>
 
 #include "Database/Client/ClientDumpHandle.h"
 #include "Database/Merge/MergeForTests.h"
@@ -25,8 +28,7 @@ protected:
             "<disk_utilization><precreate_block_files>false</precreate_block_files></disk_utilization>"
             "</database_server>",
             SmMaintenance::Without);
-        client.Open();
-        connection = client.Connect(server);
+        connection.emplace(server);
         connection->AddBank({bank, "", ""});
         connection->SetStickers({});
     }
@@ -66,26 +68,18 @@ protected:
     const CmTemporaryFolder folder{"/dev/shm"};
     const std::string bank = folder / "bank";
     CmServer server;
-    CmClient client;
-    CmClientConnection* connection = nullptr;
+    std::optional<CmClientConnection> connection;
 };
 
-TEST(Client, ConnectsOnlyWhenItIsOpenAndTheServerRuns) {
+TEST(Client, ConnectsOnlyToARunningServer) {
     CmServer server;
-    CmClient client;
-    const auto describeFailure = [&]() -> std::string {
-        try {
-            client.Connect(server);
-            return {};
-        } catch (const CmClientConnectionError& error) {
-            return error.GetMessage() + " / " + error.GetNestedError()->GetMessage();
-        }
-    };
-    EXPECT_EQ(describeFailure(), "Error connecting to server / Client has not been opened!");
-    client.Open();
-    EXPECT_THROW(client.Open(), CmClientError);
-    EXPECT_EQ(describeFailure(),
-              "Error opening connection to server! / Error connecting to server. It is not running!");
+    try {
+        CmClientConnection connection(server);
+        ADD_FAILURE();
+    } catch (const CmClientConnectionError& error) {
+        EXPECT_EQ(error.GetMessage() + " / " + error.GetNestedError()->GetMessage(),
+                  "Error opening connection to server! / Error connecting to server. It is not running!");
+    }
 }
 
 TEST_F(CmClientTest, ReadsATableWithOrWithoutItsArchives) {
@@ -107,9 +101,11 @@ TEST_F(CmClientTest, ReadsATableWithOrWithoutItsArchives) {
 TEST_F(CmClientTest, FailuresLeaveNothingOpen) {
     Record("Gate", {{Group(1000, 1080)}});
     EXPECT_EQ(CodeOf<CmClientTableError>([&] { Read({"Gate", "None"}); }), CmClientTableError::Open);
+    EXPECT_THROW(Read({}), CmError);
+    EXPECT_THROW(Read({"Gate", "Gate", "Gate"}), std::logic_error);
     EXPECT_EQ(Read({"Gate", "GATE"}), "1000-1080");
 
-    CmClientConnection* const other = client.Connect(server);
+    std::optional<CmClientConnection> other(server);
     CmClientTable* const table = other->OpenTable("Gate");
     EXPECT_FALSE(connection->CloseTable(table));  // It belongs to the other connection.
     CmClientTableWriteCursor* const writer = table->OpenTableWriteCursor();
@@ -122,11 +118,9 @@ TEST_F(CmClientTest, FailuresLeaveNothingOpen) {
     table->OpenTableReadCursor(SmArchives::Include);
 
     // Only a table that nobody has open can be overwritten.
-    const auto overwrite = [&] {
-        CmClientDumpHandle(connection->GetTransport().GetSession(), SmDumpAccess::Write, "Gate");
-    };
+    const auto overwrite = [&] { CmClientDumpHandle(connection->GetSession(), SmDumpAccess::Write, "Gate"); };
     EXPECT_THROW(overwrite(), CmError);
-    client.Disconnect(other);
+    other.reset();
     EXPECT_NO_THROW(overwrite());
 }
 
@@ -149,15 +143,14 @@ TEST_F(CmClientTest, OutlivesTheServersStop) {
     EXPECT_NE(dynamic_cast<const CmRequestError*>(failure.get()), nullptr);
 
     server.StartWithDefaults(SmMaintenance::Without);
-    client.Disconnect(connection);
-    connection = client.Connect(server);
+    connection.emplace(server);
     connection->AddBank({bank, "", ""});
     EXPECT_EQ(Read({"Gate"}), "1000-1080");
 }
 
 TEST_F(CmClientTest, AnImportIsKeptOnlyIfItIsCommitted) {
     Record("Gate", {{Group(1000, 1080)}});
-    ImDirectRequestHandler& session = connection->GetTransport().GetSession();
+    ImDirectRequestHandler& session = connection->GetSession();
     for (const bool commit : {false, true}) {
         connection->CloseTable(Create("Copy"));
         {

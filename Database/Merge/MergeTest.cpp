@@ -5,7 +5,6 @@
 
 #include "Database/Merge/MergeForTests.h"
 #include "Database/Merge/MergeTableReadCursor.h"
-#include "Database/Merge/MergeTableReadCursorContext.h"
 #include "Database/Operations/ClientErrors.h"
 
 namespace NmDatabase {
@@ -201,33 +200,9 @@ TEST(MergeCursor, DoesNotTakeAFailingTableForAnEmptyOne) {
     EXPECT_EQ(GetErrorCode([&] { pair.merged.MoveNext(pair.media); }), CmClientTableReadCursorError::MoveNext);
 }
 
-class CmCountingContext : public ImTableReadCursorContext {
-public:
-    explicit CmCountingContext(int& open) : mOpen(open) {}
-    ImTableReadCursor* OpenTableReadCursor(const std::string& name, bool) override {
-        if (name == "missing") NM_THROW(NmError::CmError, "No such table.");
-        ++mOpen;
-        return &mCursors.emplace_back(CmTimeLine());
-    }
-    void CloseTableReadCursor(ImTableReadCursor*) override { --mOpen; }
-
-private:
-    int& mOpen;
-    std::list<CmMemoryCursor> mCursors;
-};
-
-TEST(MergeContext, MergesOnlyTwoTablesAndLeavesNoCursorOpen) {
-    int open = 0;
-    const auto getMotionColumn = [&](const std::list<std::string>& names) {
-        return CmMergeTableReadCursorContext(std::make_unique<CmCountingContext>(open), names, true)
-            .GetColumnId(MotionColumnName);
-    };
-    EXPECT_EQ(getMotionColumn({"a"}), CmMemoryCursor::Motion);
-    EXPECT_THROW(getMotionColumn({"a", "b"}), CmClientTableReadCursorError);
-    EXPECT_THROW(getMotionColumn({}), NmError::CmError);
-    EXPECT_THROW(getMotionColumn({"a", "missing"}), NmError::CmError);
-    EXPECT_THROW(getMotionColumn({"a", "b", "c"}), std::logic_error);
-    EXPECT_EQ(open, 0);
+TEST(MergeCursor, RefusesOtherColumnsThanMediaAndSequences) {
+    SmPair pair({}, {});
+    EXPECT_THROW(pair.merged.GetColumnId(MotionColumnName), CmClientTableReadCursorError);
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 // The media database as a server inside the host's process. See doc/database-server.md.
 //
 // It can be started again after it has stopped, or after a start has failed. Several servers may run in one process.
-// Clients usually reach it through Client/Client.h, and must disconnect before it is destroyed.
+// Clients usually reach it through Client/ClientConnection.h, and must disconnect before it is destroyed.
 //
 // Thread-safe. Failures throw CmServerError.
 #pragma once

@@ -1,7 +1,5 @@
 #include "Toolkits/Storage/Server/StorageConnection.h"
 
-#include <utility>
-
 #include "Database/Server/Server.h"
 
 using namespace NmDatabase;
@@ -13,8 +11,7 @@ CmStorageConnection::CmStorageConnection(CmServer* sharedServer) {
         mOwnServer = std::make_unique<CmServer>();
         mOwnServer->StartWithDefaults(SmMaintenance::Without);
     }
-    mClient.Open();
-    mConnection = mClient.Connect(mOwnServer ? *mOwnServer : *sharedServer);
+    mConnection = std::make_unique<CmClientConnection>(mOwnServer ? *mOwnServer : *sharedServer);
 }
 
 CmStorageConnection::~CmStorageConnection() {
@@ -41,8 +38,7 @@ void CmStorageConnection::RemoveBanks() {
 void CmStorageConnection::Close() {
     if (mConnection == nullptr) return;
     if (!mOwnServer) RemoveBanks();
-    mClient.Disconnect(std::exchange(mConnection, nullptr));
-    mClient.Close();
+    mConnection.reset();
     if (mOwnServer) mOwnServer->Stop();
 }
 

@@ -10,7 +10,6 @@
 #include <string>
 #include <vector>
 
-#include "Database/Client/Client.h"
 #include "Database/Client/ClientConnection.h"
 
 namespace NmToolkit {
@@ -23,7 +22,7 @@ public:
     CmStorageConnection(const CmStorageConnection&) = delete;
     CmStorageConnection& operator=(const CmStorageConnection&) = delete;
 
-    NmDatabase::CmClientConnection* operator->() const { return mConnection; }
+    NmDatabase::CmClientConnection* operator->() const { return mConnection.get(); }
 
     void AddBank(const NmDatabase::SmBankInfo& bank);
     // Removes the banks that AddBank has added, and keeps their files. Failures are ignored.
@@ -33,8 +32,7 @@ public:
 
 private:
     std::unique_ptr<NmDatabase::CmServer> mOwnServer;
-    NmDatabase::CmClient mClient;
-    NmDatabase::CmClientConnection* mConnection = nullptr;  // Owned by the client.
+    std::unique_ptr<NmDatabase::CmClientConnection> mConnection;
     std::vector<std::string> mBanks;
 };
 

@@ -136,7 +136,7 @@ std::unique_ptr<ImData> MakeGrid(const CmRecord& record) {
 
 }  // namespace
 
-CmRecordReader::CmRecordReader(std::unique_ptr<CmCursor> cursor, const SmStorageSourceSettings& settings,
+CmRecordReader::CmRecordReader(std::shared_ptr<CmCursor> cursor, const SmStorageSourceSettings& settings,
                                const std::set<std::string>& requested)
     : mCursor(std::move(cursor)),
       mColumns{settings.primaryColumn},

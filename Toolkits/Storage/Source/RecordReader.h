@@ -27,7 +27,7 @@ public:
     using CmCursor = NmDatabase::NmInterface::ImTableReadCursor;
 
     // A requested property is supported if the cursor has the column that it is read from.
-    CmRecordReader(std::unique_ptr<CmCursor> cursor, const SmStorageSourceSettings& settings,
+    CmRecordReader(std::shared_ptr<CmCursor> cursor, const SmStorageSourceSettings& settings,
                    const std::set<std::string>& requested);
 
     std::set<std::string> GetSupportedProperties() const;
@@ -49,7 +49,7 @@ private:
     std::unique_ptr<ImPropertySet> MakeProperties(const SmFetchedRecords& fetched,
                                                   const NmDatabase::CmRecord* part) const;
 
-    const std::unique_ptr<CmCursor> mCursor;
+    const std::shared_ptr<CmCursor> mCursor;
     // The columns that Read fetches, the primary one first, and their ids in the cursor.
     std::vector<SmStorageColumn> mColumns;
     std::vector<NmDatabase::CmColumnId> mColumnIds;
