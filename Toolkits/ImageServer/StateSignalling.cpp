@@ -1,13 +1,11 @@
 #include "Toolkits/ImageServer/StateSignalling.h"
 
-#include <typeinfo>
 #include <utility>
 
-#include "Toolkits/ImageServer/DataAdapters.h"
+#include "Toolkits/ImageServerProtocol/Responses.h"
 
 namespace NmToolkit {
 
-using NmCountedPtr::CmCountedPtrTSFast;
 using NmImageServer::SmPlaybackRequest;
 using NmImageServer::SmResponseKind;
 using Lock = NmThread::CmScopedMutexLock;
@@ -62,21 +60,12 @@ SmWait CmImageServerStateSignalling::WaitForConnect(const Deadline& deadline) {
 }
 
 SmWait CmImageServerStateSignalling::WaitForLiveData(const Deadline& deadline, std::unique_ptr<Response>& response) {
-    CmLiveDataQueue::CmSharedData item;
-    {
-        const Lock lock(mMutex);
-        if (mMode != SmMode::Live && !mIsBreakRequested) return SmWait::NotLive;
-        const SmWait result =
-            WaitUntil(deadline, [&]() NM_REQUIRES(mMutex) { return mLiveQueue.WaitForData(item, {}); });
-        if (result != SmWait::Done) return result;
-        mIsBrokenOff = false;
-    }
-    ImData& carrier = *item;
-    if (typeid(carrier) == typeid(CmMediaDataAdapter))
-        response = static_cast<CmMediaDataAdapter&>(carrier).ReleaseResponse();
-    else
-        response = static_cast<CmOutOfBandDataAdapter&>(carrier).ReleaseResponse();
-    return SmWait::Done;
+    const Lock lock(mMutex);
+    if (mMode != SmMode::Live && !mIsBreakRequested) return SmWait::NotLive;
+    const SmWait result =
+        WaitUntil(deadline, [&]() NM_REQUIRES(mMutex) { return mLiveQueue.WaitForItem(response, {}); });
+    if (result == SmWait::Done) mIsBrokenOff = false;
+    return result;
 }
 
 SmWait CmImageServerStateSignalling::WaitForLiveStop(const Deadline& deadline) {
@@ -151,19 +140,21 @@ void CmImageServerStateSignalling::OnResponseIgnored(std::uint32_t requestId) {
 void CmImageServerStateSignalling::OnMediaResponse(std::unique_ptr<MediaResponse> response) {
     WakeUps wakeUps;  // The waiter wakes after the mutex has been released.
     const Lock lock(mMutex);
-    if (Awaits(SmMode::Live, response->GetRequestId()))
-        mLiveQueue.Push(CmCountedPtrTSFast<CmMediaDataAdapter>::Make(std::move(response)));
-    else if (Awaits(SmMode::Moving, response->GetRequestId()))
+    if (Awaits(SmMode::Live, response->GetRequestId())) {
+        const auto packet = response->packets.empty() ? CmSharedByteBuffer() : response->packets.front();
+        mLiveQueue.Push(std::move(response), packet);
+    } else if (Awaits(SmMode::Moving, response->GetRequestId())) {
         AnswerMove(std::move(response));
-    else
+    } else {
         return;
+    }
     wakeUps.Signal(mChanged);
 }
 
 void CmImageServerStateSignalling::OnLiveStatus(std::unique_ptr<NmImageServer::CmLiveStatusInfoResponse> response) {
     const Lock lock(mMutex);
     if (mMode != SmMode::Live) return;
-    mLiveQueue.Push(CmCountedPtrTSFast<CmOutOfBandDataAdapter>::Make(std::move(response)));
+    mLiveQueue.Push(std::move(response), {});
     mChanged.Signal();
 }
 

@@ -79,7 +79,7 @@ private:
     std::uint32_t mRequestId NM_GUARDED_BY(mMutex) = NmImageServer::NoRequestId;
     std::unique_ptr<MediaResponse> mMoveResponse NM_GUARDED_BY(mMutex);  // in the mode Moved
     // Nobody waits in the queue. It only decides what to drop when the host falls behind.
-    CmLiveDataQueue mLiveQueue NM_GUARDED_BY(mMutex);
+    CmLiveDataQueue<std::unique_ptr<Response>> mLiveQueue NM_GUARDED_BY(mMutex);
     bool mIsBreakRequested NM_GUARDED_BY(mMutex) = false;
     bool mIsBrokenOff NM_GUARDED_BY(mMutex) = false;  // Break was called, and no live item was delivered since.
 };

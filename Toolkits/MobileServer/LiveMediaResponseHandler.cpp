@@ -2,41 +2,11 @@
 
 #include <utility>
 
-#include "Toolkits/Framework/Errors/ToolkitErrors.h"
-
 namespace NmToolkit {
-namespace {
-
-using Response = CmLiveMediaResponseHandler::Response;
-using CmNotSupported = CmNotSupportedError<ImNotSupportedError::Method>;
-
-// Shows the queue a response's payload, in which it looks for key frames.
-class CmMediaResponseAdapter final : public ImMediaData {
-public:
-    explicit CmMediaResponseAdapter(Response response) : mResponse(std::move(response)) {}
-    Response TakeResponse() { return std::move(mResponse); }
-
-    std::uint64_t GetDataSize() const override {
-        return mResponse->GetMediaData() ? mResponse->GetMediaData()->GetSize() : 0;
-    }
-    const std::uint8_t* GetDataPointer() const override {
-        return mResponse->GetMediaData() ? mResponse->GetMediaData()->GetData() : nullptr;
-    }
-    std::int64_t GetBeginTimeStamp() const override { throw CmNotSupported("GetBeginTimeStamp"); }
-    std::int64_t GetEndTimeStamp() const override { throw CmNotSupported("GetEndTimeStamp"); }
-    const ImProperty* GetProperty(const std::string&) const override { throw CmNotSupported("GetProperty"); }
-    ImData* Clone() const override { throw CmNotSupported("Clone"); }
-    std::uint64_t GetMediaBodySize() const override { throw CmNotSupported("GetMediaBodySize"); }
-    const std::uint8_t* GetMediaBodyPointer() const override { throw CmNotSupported("GetMediaBodyPointer"); }
-
-private:
-    Response mResponse;
-};
-
-}  // namespace
 
 void CmLiveMediaResponseHandler::HandleResponse(Response response) {
-    mQueue.Push(NmCountedPtr::CmCountedPtrTSFast<CmMediaResponseAdapter>::Make(std::move(response)));
+    const CmSharedByteBuffer packet = response->GetMediaData();
+    mQueue.Push(std::move(response), packet);
 }
 
 void CmLiveMediaResponseHandler::HandleChannelClosed(std::exception_ptr cause) {
@@ -48,11 +18,7 @@ void CmLiveMediaResponseHandler::HandleChannelClosed(std::exception_ptr cause) {
 
 CmLiveMediaResponseHandler::SmWait CmLiveMediaResponseHandler::WaitForResponse(Response& response,
                                                                                const NmThread::CmDeadline& deadline) {
-    CmLiveDataQueue::CmSharedData entry;
-    if (!IsClosed() && mQueue.WaitForData(entry, deadline.GetRemaining())) {
-        response = static_cast<CmMediaResponseAdapter&>(*entry).TakeResponse();
-        return SmWait::Received;
-    }
+    if (!IsClosed() && mQueue.WaitForItem(response, deadline.GetRemaining())) return SmWait::Received;
     if (IsClosed()) return SmWait::Closed;
     return TakeBreak() ? SmWait::Broken : SmWait::TimedOut;
 }

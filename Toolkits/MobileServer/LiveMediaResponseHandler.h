@@ -38,7 +38,7 @@ private:
 
     bool IsClosed();
 
-    CmLiveDataQueue mQueue;
+    CmLiveDataQueue<Response> mQueue;
     NmThread::CmCriticalSection mLock{"CmLiveMediaResponseHandler"};
     bool mIsClosed NM_GUARDED_BY(mLock) = false;
     std::exception_ptr mCloseCause NM_GUARDED_BY(mLock);
