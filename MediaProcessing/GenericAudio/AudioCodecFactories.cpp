@@ -4,8 +4,8 @@
 #include <string>
 #include <utility>
 
-#include "MediaProcessing/AudioCodecAAC/MediaSDKAACAudioDecoder.h"
-#include "MediaProcessing/AudioCodecAAC/MediaSDKAACAudioEncoder.h"
+#include "MediaProcessing/AudioCodecAAC/AACDecoder.h"
+#include "MediaProcessing/AudioCodecAAC/AACEncoder.h"
 #include "MediaProcessing/AudioCodecs/MPEG1AudioCodecs.h"
 #include "MediaProcessing/AudioCodecs/SampleCodecs.h"
 
@@ -47,7 +47,7 @@ std::unique_ptr<ImAudioDecoder> CreateFrameDecoder(const SmCodecFamily& family, 
 }
 
 std::unique_ptr<ImAudioDecoder> CreateAACDecoder(const SmCodecFamily&, const SmAudioStreamFormat&) {
-    return std::make_unique<CmMediaSDKAACDecoder>();
+    return std::make_unique<CmAACDecoder>();
 }
 
 std::unique_ptr<ImAudioEncoder> Start(std::unique_ptr<CmUMCEncoder> encoder,
@@ -71,8 +71,7 @@ std::unique_ptr<ImAudioEncoder> CreateMPEG1Encoder(const SmCodecFamily& family,
 
 std::unique_ptr<ImAudioEncoder> CreateAACEncoder(const SmCodecFamily&,
                                                  const CmGenericAudioEncodeParameters& parameters) {
-    return std::make_unique<CmMediaSDKAACEncoder>(std::make_shared<CmMediaSDKAudioEncoderWrapper>(),
-                                                  SetupAACEncodeParameters(parameters));
+    return std::make_unique<CmAACEncoder>(parameters);
 }
 
 constexpr SmCodecFamily PCM{"pcm", "PCM",

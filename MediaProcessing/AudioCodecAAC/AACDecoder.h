@@ -6,14 +6,15 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <optional>
+#include <span>
 
 #include "MediaProcessing/AudioCodecs/AudioCodec.h"
-#include "Platform/Audio/MediaSdkAudio.h"
+#include "Platform/Audio/AudioEngine.h"
 
 namespace NmMediaProcessing {
 
-class CmMediaSDKAACDecoder : public ImAudioDecoder {
+class CmAACDecoder : public ImAudioDecoder {
 public:
     // A frame of a few bytes can yield tens of kilobytes, so a packet that yields more than this is refused. The limit
     // is almost a minute and a half of 48 kHz stereo.
@@ -24,12 +25,9 @@ public:
     void ResetDecoder() override;
 
 private:
-    void Initialize(const mfxBitstream& stream);
+    void Initialize(std::span<const std::uint8_t> bytes);
 
-    NmPlatform::CmMediaSdkAudioSession mSession;
-    bool mInitialized = false;
-    std::unique_ptr<std::uint8_t[]> mFrameData;
-    mfxAudioFrame mFrame{};
+    std::optional<NmPlatform::CmAudioDecodingEngine> mEngine;
     SmRawAudioFormat mFormat;  // That of the latest frame.
 };
 
