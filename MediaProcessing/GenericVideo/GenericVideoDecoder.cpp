@@ -214,7 +214,6 @@ void CmGenericVideoDecoder::Enqueue(SmStep& step) {
     attributes.orientation = surface.GetOrientation();
     const bool known = mTracker.Lookup(step.status.frameTag, attributes);
     const CmTimeStamp time = surface.GetTimeStamp();
-    if (!known || (mEstimatedFromIndex != 0 && time > mEstimatedBaseTime)) surface.SetMarkerFlag(true);
     surface.SetOrientation(attributes.orientation);
     surface.SetInterlacingFormat(attributes.interlacing);
     const SmSurfaceSize size = surface.GetImageSize();
@@ -223,6 +222,8 @@ void CmGenericVideoDecoder::Enqueue(SmStep& step) {
     const SmDecodedFrameInfo* const info = mTracker.Find(step.status.frameTag);
     surface.SetPacketTime(info != nullptr ? info->packetTime : time);
     mMasks.Describe(info != nullptr ? info->packetNumber : 0, surface);
+    // Until here, the flag only marks damage.
+    if (!known || (mEstimatedFromIndex != 0 && time > mEstimatedBaseTime)) surface.SetMarkerFlag(true);
     mQueue.push_back(std::move(step.surface));
 }
 

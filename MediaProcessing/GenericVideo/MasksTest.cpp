@@ -82,6 +82,19 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(SmDamageCase{"None",
                                  [](CmMaskedClip&) {},
                                  {Left, Left, Left, Left, Right, Right, Right, Right, Right, Right, Right, Right}},
+                    SmDamageCase{"NoneButTwoPicturesInAPacket",
+                                 [](CmMaskedClip& clip) {
+                                     const auto next = clip[6].packet.GetPayload();
+                                     Bytes& bytes = clip[5].packet.bytes;
+                                     Bytes both(clip[5].packet.GetPayload().begin(), clip[5].packet.GetPayload().end());
+                                     both.insert(both.end(), next.begin(), next.end());
+                                     const auto codec =
+                                         CmGenericVideoStreamDataPacket(bytes.data(), bytes.size()).GetCodec();
+                                     clip[5].packet = NmTesting::MakeVideoPacket(codec, both, clip[5].packet.time,
+                                                                                 clip[4].packet.time);
+                                     clip.erase(clip.begin() + 6);
+                                 },
+                                 {Left, Left, Left, Left, Right, Right, Right, Right, Right, Right, Right, Right}},
                     SmDamageCase{"DamagedKeyFrame",
                                  [](CmMaskedClip& clip) { CutShort(clip[4].packet); },
                                  {Left, Left, Left, Left, Whole, Whole, Whole, Whole, Right, Right, Right, Right}},

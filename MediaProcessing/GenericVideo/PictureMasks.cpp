@@ -67,7 +67,8 @@ void CmPictureMasks::Describe(std::uint64_t number, CmDxSurface& picture) {
     }
     CmSharedMaskGrid mask = FindOwnMask(*own, picture.GetTimeStamp());
     if (own->damage != SmDamage::None) mask = Join(mask, FindEarlierMasks(own));
-    if (own->damage == SmDamage::Corrupt && !HidesNothing(mask)) mask = GetMaskOfWholePicture();
+    picture.SetDamaged(own->damage == SmDamage::Corrupt);
+    if (picture.IsDamaged() && !HidesNothing(mask)) mask = GetMaskOfWholePicture();
     picture.SetMask(std::move(mask));
     picture.SetNotes(own->notes);
     if (const std::uint64_t last = std::exchange(mDescribed, number);

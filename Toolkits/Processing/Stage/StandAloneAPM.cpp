@@ -43,7 +43,9 @@ void CmStandAloneAPM::Apply(CmImage& image) {
         const SmInterlacing interlacing = image.GetAttributes().interlacing;
         if (interlacing == SmInterlacing::SeparateTopFirst || interlacing == SmInterlacing::SeparateBottomFirst)
             CmImageDeinterlace(/*halvePixelAspectRatio=*/true).Execute(image);
-        image.Transform(*mTransformation);
+        if (!image.GetAttributes().isDamaged) return image.Transform(*mTransformation);
+        CmPrivacyMaskTransform wholePicture(CmPrivacyMaskLayout(*GetMaskOfWholePicture()), /*skipRemovable=*/false);
+        image.Transform(wholePicture);
     } catch (const NmError::CmError&) {
         EmptyImage(image);
     }

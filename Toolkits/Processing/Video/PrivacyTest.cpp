@@ -130,6 +130,19 @@ TEST(Masks, CoverTheSamePartOfTheSceneWhenFlippedOrTurned) {
               "2x2;00;10");
 }
 
+TEST(Masks, OfAStageBehindTheDecoderCoverAllOfADamagedPicture) {
+    CmClip clip = GetWhiteClip();
+    const auto payload = clip[10].GetPayload();
+    clip[10] = MakeVideoPacket(SmVideoCodec::H264, payload.first(payload.size() - 10), clip[10].time, clip[10].time);
+    CmSourceScript camera;
+    camera.AddRecords(clip);
+    CmTestChain chain(camera, Nest({"apply_privacy_mask mask='2x2;10;00'", "video_decoder"}));
+    const CmItems pictures = chain.Connect().Walk();
+    ASSERT_EQ(pictures.size(), 40u);
+    for (std::size_t i = 0; i < pictures.size(); ++i)
+        EXPECT_EQ(ReadMask(*pictures[i]), i / 10 == 1 ? "2x2;11;11" : TopLeft) << "picture " << i;
+}
+
 TEST(Masks, OfAnInnerStageTakeEffectWithTheUpdate) {
     const std::string imposed = "set_property name='Privacy_Mask' value='2x2;10;00' value_update_key='mask'";
     for (const std::string& stages :
