@@ -219,7 +219,10 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
             reserve(name);
             for (const std::string& each : archives) reserve(each);
             repairs = mContext.waitingTables.FindRepairs(name);
-            for (const NmFile::CmDirectory& folder : repairs) scope.ReserveTable(folder.GetName());
+            // An archive in another bank can have the same name.
+            CmNameSet reserved = archives;
+            for (const NmFile::CmDirectory& folder : repairs)
+                if (reserved.insert(folder.GetName()).second) scope.ReserveTable(folder.GetName());
         }
         for (const NmFile::CmDirectory& folder : repairs) mLifeCycle.ChangeLiveTableOfRepair(folder, name, liveName);
         // One is open at a time, because a camera can have more archives than the process has descriptors.

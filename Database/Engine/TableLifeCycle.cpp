@@ -165,7 +165,9 @@ void CmTableLifeCycle::DeleteTableInRepair(const NmFile::CmDirectory& folder, co
     mContext.waitingTables.Remove(directory, name);
     TableReservationsScope scope(mContext.reservations);
     mContext.WaitAndReserve(scope, name);  // The repair ends now, if it is under way.
-    if (mContext.tables.HasTable(name)) {
+    // A table of another bank can have the same name.
+    const CmTablePtr repaired = mContext.tables.FindTable(name);
+    if (repaired && NmFile::CmDirectory(repaired->GetParentPath()) == directory) {
         mContext.archiveMap.ForgetArchiveTable({name, camera});
         return DeleteTable(name);
     }
