@@ -30,7 +30,6 @@ public:
         mDatabase.UpdateTableDatabaseState(*mTable, RecoveryAction::Repair);
         return *mTable;
     }
-    void EndUnchanged() { mDatabase.UpdateTableDatabaseState(*mTable, RecoveryAction::None); }
     void End(CmArchiveMap& map, const std::string& liveName) {
         if (mTable->IsEmpty()) {
             map.ForgetArchiveTable({mTable->GetName(), liveName});
@@ -66,12 +65,10 @@ void CmArchiveMap::CommitBufferedArchives(const CmTable& liveTable, CmTimeStamp 
         const CmTimeStamp oldest = GetOldestKeptTime(liveTable);
         CmArchiveChange change(database, name);
         CmTable& archive = change.Begin();
-        if (archive.GetLastTimeStamp() < oldest) {
+        if (archive.GetLastTimeStamp() < oldest)
             archive.RemoveOutdatedBufferedRecordsTS(oldest);
-        } else if (!archive.CommitRecords(time)) {
-            change.EndUnchanged();
-            continue;
-        }
+        else
+            archive.CommitRecords(time);
         change.End(*this, liveName);
     }
 }

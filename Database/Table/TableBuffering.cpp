@@ -7,6 +7,7 @@
 #include "Database/Signing/Signature.h"
 #include "Database/Table/HashSigning.h"
 #include "Database/Table/PreBuffer.h"
+#include "Primitives/Error/Attempt.h"
 
 using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
@@ -122,6 +123,9 @@ bool CmTable::CommitRecords(CmTimeStamp from, SmCommitKind kind) {
             if (kind == SmCommitKind::RecordsWritten) sequences->CommitState(from);
         }
         mBuffering = false;
+        // Only the memory knows which records were not committed. After a kill, they would be played.
+        for (const auto& [name, column] : mColumns)
+            NmError::Attempt([&, &each = *column] { each.ClearBufferIfOpen({}, SmClearBuffer::Everything); });
         ReleaseKeptOpenIfIdle();
         return committed.IsValid();
     } catch (const CmError& error) {
