@@ -154,6 +154,8 @@ public:
     void AddEndRecord(CmTimeStamp time, CmWriteCursor& cursor);
     // Starts a sequence with the given meta data.
     void AddMarkerRecord(CmTimeStamp time, std::uint64_t metaData);
+    // Empties the column if it holds nothing but such a marker.
+    void RemoveInheritedSequence();
     // Ends a running sequence: at the reference time in a column of the kind State, and at the end of `slice` in a
     // commit sequence column. Returns false if none was running.
     bool EndOpenRecord(const CmTimeSlice& slice);

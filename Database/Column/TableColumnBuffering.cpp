@@ -190,6 +190,17 @@ void CmTableColumn::AddMarkerRecord(CmTimeStamp time, std::uint64_t metaData) {
     AddPoint(*CmScopedWriteCursor(*this), time, metaData, {.state = true, .keepFlags = true});
 }
 
+void CmTableColumn::RemoveInheritedSequence() {
+    const CmColumnLock lock(mData->lock);
+    if (GetNumberOfRecords(SmVisibility::IncludeBuffered) != 1) return;
+    const CmTimeSlice only = mData->slices.GetLastAddedTimeSlice();
+    // A sequence that has begun here has its begin as its meta data.
+    const std::uint64_t begin = CmScopedReadCursor(*this, SmVisibility::IncludeBuffered)->GetMetaData();
+    const bool isInherited =
+        GetType() != SmColumnKind::State || begin != static_cast<std::uint64_t>(only.GetBegin().GetAsMilliseconds());
+    if (isInherited && only.GetEnd() <= only.GetBegin() + CmTimeSpan::FromMilliseconds(1)) RemoveAllRecords();
+}
+
 bool CmTableColumn::EndOpenRecord(const CmTimeSlice& slice) {
     const CmColumnLock lock(mData->lock);
     if (!mData->slices.IsLastRecordOpen()) return false;

@@ -604,6 +604,42 @@ TEST_P(Engine, NoTableCoversMuchMoreTimeThanTheLimit) {
     }
 }
 
+TEST_P(Engine, KeepsMotionThatWasRecordedWithoutPictures) {
+    static const std::string column = MotionColumnName;
+    constexpr int day = 86'400;
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    for (const int second : {0, 20, 5 * day, 5 * day + 20}) {
+        for (const bool begins : {true, false}) {
+            const CmTimeStamp time = TimeOfRecord(begins ? second : second + 10);
+            CmRecord motion(SmRecordData{time, time, 0, 0, nullptr});
+            const SmRecordToWrite toWrite{&motion, begins};
+            recorder.Write({&column, 1}, {&toWrite, 1});
+        }
+    }
+    EXPECT_EQ(recorder.GetTable().FindOuterRecords(column).firstRecord.GetBegin(), TimeOfRecord(0));
+}
+
+// The pictures go on in the live table, and the motion with them.
+TEST_P(Engine, TakesTheFirstMotionAfterAClockWasCorrected) {
+    static const std::string columns[] = {MediaColumnName, MotionColumnName};
+    const auto record = [&](CmTestRecorder& recorder, int second) {
+        const std::string payload = PayloadOfRecord(second);
+        CmRecord picture(
+            SmRecordData{TimeOfRecord(second), TimeOfRecord(second + 1), 0, payload.size(), payload.data()});
+        CmRecord motion(SmRecordData{TimeOfRecord(second), TimeOfRecord(second), 0, 0, nullptr});
+        const SmRecordToWrite batch[] = {{&picture}, {&motion, true}};
+        recorder.Write(columns, batch);
+    };
+    {
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        record(recorder, 10);
+        db.Split("Gate");
+    }
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    record(recorder, 7);
+    EXPECT_EQ(recorder.GetTable().FindOuterRecords(MotionColumnName).firstRecord.GetBegin(), TimeOfRecord(7));
+}
+
 TEST_P(Engine, AnEventIsAsOldAsItsCommitHoweverLongTheCameraHasWaited) {
     constexpr int hour = 3600;
     db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);

@@ -51,7 +51,8 @@ CmTableWriteCursor* CmRecordWriter::OpenTableWriteCursor(CmTable& table) {
         TableReservationsScope scope(mContext.reservations);
         mContext.WaitAndReserve(scope, name);
         table.ThrowIfNotActive();
-        mSplitter.SplitLiveTable(name);
+        // The clock may have been set back since the last writer has ended its sequences.
+        if (mSplitter.SplitLiveTable(name).empty() && !table.HasWriteCursor()) table.RemoveInheritedSequences();
         mLifeCycle.UpdateTableDatabaseState(table, RecoveryAction::Repair);
         return table.OpenWriteCursorWithSigning();
     });
@@ -119,8 +120,10 @@ void CmRecordWriter::SplitIfStretched(SmWriteCheckState& state, CmTable& table, 
             return;
         if (!table.IsActive()) return;
         const SmContinuity continuity = isStretched ? SmContinuity::EndSequences : SmContinuity::ContinueSequences;
-        // After a split, a table can hold nothing but the start of a sequence, which would reach to the new record.
-        if (mSplitter.SplitLiveTable(table.GetName(), continuity).empty() && isStretched) table.RemoveAllRecords();
+        if (mSplitter.SplitLiveTable(table.GetName(), continuity).empty() && isStretched) {
+            table.DiscardBufferedRecords();
+            table.RemoveInheritedSequences();
+        }
         all = added;
     }
     state.fitting = {all.GetEnd() - longest, all.GetBegin() + longest};

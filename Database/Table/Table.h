@@ -240,6 +240,9 @@ public:
     bool RemoveRecordsInTimeSlice(const CmTimeSlice& slice, const SmRemoval& removal);
     bool RemoveRecordsBefore(CmTimeStamp time);
     void RemoveAllRecords();
+    // After a split, the table can hold nothing but the begins of sequences that were running. They would reach to the
+    // next record, or keep out an earlier one.
+    void RemoveInheritedSequences();
 
     // The slices are invalid if the column is empty, missing or broken.
     SmFirstAndLastRecord FindOuterRecords(const std::string& column);

@@ -11,6 +11,7 @@
 using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
 using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 using NmTimeStamp::SmStampKind;
 
@@ -71,6 +72,17 @@ void CmTable::RemoveAllRecords() {
         NM_THROW(CmTableError, RemoveFailed, CmTableError::RemoveRecords, error);
     }
     KeepOpen(false);
+}
+
+void CmTable::RemoveInheritedSequences() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (IsEmpty() || HasData()) return;
+    try {
+        for (const auto& [name, column] : mColumns)
+            if (column->IsStateColumn()) CmScopedColumn(*this, OpenTableColumn(name))->RemoveInheritedSequence();
+    } catch (const CmError& error) {
+        NM_THROW(CmTableError, RemoveFailed, CmTableError::RemoveRecords, error);
+    }
 }
 
 // --- Ranges ---
@@ -143,8 +155,11 @@ void CmTable::NoteArrival() {
     const CmScopedCriticalSectionLock lock(mLock);
     const bool isWaiting = mBuffering && !HasData();
     if (!IsLiveTable() || (!IsEmpty() && !isWaiting)) return;
-    SetRecordingTime(std::max(CmTimeStamp(SmStampKind::Now), GetRecordingTime()));
-    mBank->SaveConfiguration(SmReplacement::Eventual);
+    // A power cut can bring back an earlier age, so that retention would delete the new records too soon.
+    constexpr CmTimeSpan harmless = CmTimeSpan::FromMinutes(60);
+    const CmTimeStamp before = GetRecordingTime(), now(SmStampKind::Now);
+    SetRecordingTime(std::max(now, before));
+    mBank->SaveConfiguration(now > before + harmless ? SmReplacement::Durable : SmReplacement::Eventual);
 }
 
 CmTimeStamp CmTable::GetRecordingTime() const {
