@@ -23,9 +23,10 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
         SmExpectedRecord& record = records[i];
         // Limits and stickers apply to whole tables, so what lies beside a limit may be kept or deleted.
         const CmTimeSlice table(record.time.GetBegin() - SplitLength, record.time.GetEnd() + SplitLength);
-        const bool mayBeThinned =
-            isThinned && IsOlderThan(ThinningAge, record, now) && record.time.GetBegin() < lastPlayed + ThinningStep;
-        const bool mayBeDeleted = (IsOlderThan(MaxAge, record, now) || mayBeThinned) && !IsLocked(record.time);
+        const bool mayBeThinned = isThinned && IsOlderThan(ThinningAge - SplitDelay, record, now) &&
+                                  record.time.GetBegin() < lastPlayed + ThinningStep;
+        const bool mayBeDeleted =
+            (IsOlderThan(MaxAge - SplitDelay, record, now) || mayBeThinned) && !IsLocked(record.time);
         const bool mustBeDeleted = record.arrival < now - MaxAge - SplitLength * 2 && !IsLocked(table);
 
         const char* fault = nullptr;
@@ -34,7 +35,7 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
         if (counts[i] != 0) lastPlayed = record.time.GetBegin();
         if (record.fate == SmFate::Waiting) {
             if (counts[i] != 0) fault = " is played before an event";
-        } else if (disks == SmDisks::AllThere) {
+        } else if (disks == SmDisks::AllThere && record.fate != SmFate::Unneeded) {
             if (counts[i] != 0 && mustBeDeleted) fault = " is kept beyond its limit";
             if (counts[i] == 0 && record.fate == SmFate::Kept && !mayBeDeleted) fault = " is missing";
             record.fate = counts[i] != 0 ? SmFate::Kept : SmFate::Deleted;
@@ -47,7 +48,7 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
 }
 
 void CmExpectedRecording::AddSticker(const std::string& id, const CmTimeSlice& time, CmTimeStamp now) {
-    const CmTimeSpan limit = isThinned ? ThinningAge : MaxAge;
+    const CmTimeSpan limit = (isThinned ? ThinningAge : MaxAge) - SplitDelay;
     for (SmExpectedRecord& record : records)
         if (record.fate == SmFate::Kept && IsOlderThan(limit, record, now) && !IsLocked(record.time))
             record.fate = SmFate::Unknown;

@@ -17,14 +17,16 @@ using NmTimeStamp::CmTimeStamp;
 // The site's settings.
 constexpr CmTimeSpan MaxAge = CmTimeSpan::FromDays(5);               // How long recordings are kept.
 constexpr CmTimeSpan SplitLength = CmTimeSpan::FromMinutes(6 * 60);  // Recordings are deleted in pieces of this length.
-constexpr CmTimeSpan ThinningAge = CmTimeSpan::FromDays(2);  // Older ones move to the archive, if the site has one.
+constexpr CmTimeSpan SplitDelay = CmTimeSpan::FromMinutes(60);       // They can be longer by this much.
+constexpr CmTimeSpan ThinningAge = CmTimeSpan::FromDays(2);  // Older pieces move to the archive, if the site has one.
 constexpr CmTimeSpan ThinningStep = CmTimeSpan::FromMinutes(90);  // The archive keeps one record of each step.
 
 enum class SmFate {
-    Unknown,  // A write or a deletion was interrupted. What the next comparison finds is final.
-    Waiting,  // It is in a pre-buffer, and is not played before an event commits it.
-    Kept,     // It was acknowledged, so it must be played until it reaches its age.
-    Deleted,  // It must never be played again.
+    Unknown,   // A write or a deletion was interrupted. What the next comparison finds is final.
+    Waiting,   // It is in a pre-buffer, and is not played before an event commits it.
+    Kept,      // It was acknowledged, so it must be played until it reaches its age.
+    Unneeded,  // It was dropped before an event, but can be played all the same.
+    Deleted,   // It must never be played again.
 };
 
 struct SmExpectedRecord {

@@ -26,9 +26,6 @@ std::string PayloadOf(const SmCamera& camera, std::size_t number) {
 
 }  // namespace
 
-// Switched off, because the database doesn't keep its promises there yet.
-constexpr bool PreBuffersAreOnDisk = false;  // Dropped records come back after a kill.
-
 const std::vector<CmSite::SmEvent> CmSite::Events = {
     {"A table is split", 10, &CmSite::SplitTable},
     {"A recorder restarts", 10, &CmSite::RestartRecorder},
@@ -53,7 +50,7 @@ CmSite::CmSite(std::uint64_t seed) : mRandom(seed) {
     mCameras.push_back({"Gate", 0, ""});
     mCameras.push_back({"Door", 1, ""});
     mCameras.push_back({"Yard", 0, "memory"});
-    mCameras.push_back({"Roof", 1, PreBuffersAreOnDisk ? "disk" : "memory"});
+    mCameras.push_back({"Roof", 1, "disk"});
     mClock.SetWallTime(mNow);
     for (const SmDisk& disk : mDisks) fs::create_directories(GetPath(disk));
     StartServer();
@@ -267,8 +264,10 @@ void CmSite::CommitEvent() {
     const CmTimeStamp from = mNow + camera.clockError - Hour;
     const bool isCommitted = Ask([&] { mDatabase->Public_CommitRecordsOfTable(camera.recorder->GetTable(), from); });
     for (SmExpectedRecord& record : camera.expected.records)
-        if (record.fate == SmFate::Waiting)
+        if (record.fate == SmFate::Waiting) {
             record.fate = isCommitted && record.time.GetBegin() >= from ? SmFate::Kept : SmFate::Unknown;
+            record.hasMotion = record.hasMotion && isCommitted;
+        }
     camera.isWaiting = false;
     Note(camera.name);
 }
@@ -312,6 +311,9 @@ void CmSite::EncryptCamera() {
 // --- Each day ---
 
 void CmSite::Compare() {
+    // Until its recorder comes back, a table that was created during a kill can lack columns.
+    for (SmCamera& camera : mCameras)
+        if (!camera.recorder && !mDisks[camera.disk].isAway) AskUntilDone([&] { OpenRecorder(camera); });
     FinishBackgroundTasks();
     for (SmCamera& camera : mCameras) Compare(camera);
 }
@@ -393,7 +395,14 @@ void CmSite::AskUntilDone(const Request& request) {
 }
 
 void CmSite::OpenRecorder(SmCamera& camera) {
-    if (!mDatabase->Public_TableExists(camera.name, SmArchives::Exclude)) camera.hasSettings = false;
+    bool exists = false;
+    for (std::size_t disk = 0; disk < mDisks.size(); ++disk)
+        for (const std::string& name : mDatabase->Public_ListTableNames(GetPath(mDisks[disk]), SmArchives::Exclude)) {
+            if (name != camera.name) continue;
+            exists = true;
+            camera.disk = disk;  // It can have returned with its disk.
+        }
+    camera.hasSettings = camera.hasSettings && exists;
     camera.recorder = std::make_unique<CmTestRecorder>(*mDatabase, camera.name, GetPath(mDisks[camera.disk]));
     if (!camera.hasSettings && !camera.preBuffer.empty())
         mDatabase.ConfigureTable(
@@ -406,11 +415,17 @@ void CmSite::CloseRecorder(SmCamera& camera) {
     std::vector<SmExpectedRecord>& records = camera.expected.records;
     camera.recorder.reset();
     camera.isWaiting = false;
+    // A split can have taken a part of a pre-buffer on disk, which a later event may need.
+    const SmFate dropped = camera.preBuffer == "disk" ? SmFate::Unneeded
+                           : IsServerDown()           ? SmFate::Unknown
+                                                      : SmFate::Deleted;
     for (SmExpectedRecord& record : records)
-        if (record.fate == SmFate::Waiting) record.fate = IsServerDown() ? SmFate::Unknown : SmFate::Deleted;
+        if (record.fate == SmFate::Waiting) record.fate = dropped;
     if (mPower && IsServerDown())
-        for (std::size_t i = camera.firstAtRisk; i < records.size(); ++i)
-            if (records[i].fate == SmFate::Kept) records[i].fate = SmFate::Unknown, records[i].hasMotion = false;
+        for (std::size_t i = camera.firstAtRisk; i < records.size(); ++i) {
+            if (records[i].fate == SmFate::Kept) records[i].fate = SmFate::Unknown;
+            records[i].hasMotion = false;
+        }
     camera.firstAtRisk = records.size();
 }
 
