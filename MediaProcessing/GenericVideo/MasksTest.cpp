@@ -71,7 +71,8 @@ void PrintTo(const SmDamageCase& c, std::ostream* out) { *out << c.name; }
 class CmMasksAfterDamage : public testing::TestWithParam<SmDamageCase> {};
 
 TEST_P(CmMasksAfterDamage, CoverWhatThePictureMayHaveBeenFilledFrom) {
-    for (const std::uint32_t codec : {SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4}) {
+    for (const std::uint32_t codec :
+         {SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4, SmVideoCodec::H263}) {
         CmMaskedClip clip = MakeMaskedClip(codec);
         GetParam().damage(clip);
         EXPECT_EQ(FindMasks(clip), GetParam().masks) << codec;

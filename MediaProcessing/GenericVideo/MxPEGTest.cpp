@@ -67,6 +67,16 @@ TEST(MxPEG, DeltaFramesChangeOnlyTheirTiles) {
     }
 }
 
+// libavcodec leaves an earlier picture in the missing part.
+TEST(MxPEG, AKeyFrameThatLacksDataMarksThePicturesUpToTheNextOne) {
+    CmClip clip = MakeClip();
+    const auto key = clip[0].GetPayload();
+    clip[0] = NmTesting::MakeVideoPacket(SmVideoCodec::MxPEG, key.first(key.size() - 8), clip[0].time, clip[0].time);
+    std::vector<bool> marks;
+    for (const CmImage& image : DecodeAll(clip)) marks.push_back(image.GetAttributes().skip);
+    EXPECT_EQ(marks, (std::vector{true, true, true, false}));
+}
+
 TEST(MxPEG, BlocksLateJoinsAndKeyPictures) {
     const CmClip clip = MakeClip();
     const std::vector<CmImage> all = DecodeAll(clip);

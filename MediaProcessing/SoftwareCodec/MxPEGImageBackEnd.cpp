@@ -32,6 +32,7 @@ void CmMxPEGImageBackEnd::BeginFrame(const NmPlatform::SmMxPEGFrame& frame) {
     mPlanes = AllocatePlanes(mImage, side(frame.width), side(frame.height),
                              mLuminanceOnly ? SmColorFormat::Gray : SmColorFormat::YCbCr420_Planar);
     mImage.GetAttributes().subColorFormat = SmSubColorFormat::JFIF;
+    mImage.GetAttributes().skip = frame.damaged;  // Also in the pictures that change some of its tiles.
 }
 
 void CmMxPEGImageBackEnd::ReceiveTile(std::uint32_t column, std::uint32_t row, const NmPixels::SmSourcePlanes& tile) {

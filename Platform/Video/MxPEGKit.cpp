@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "Platform/Video/JpegDamage.h"
+
 namespace NmPlatform {
 namespace {
 
@@ -32,14 +34,16 @@ SmDecoded CmMxPEGKit::Decode(std::span<const std::uint8_t>& bytes, ImMxPEGTileRe
     if (!mEngine) return SmDecoded::Unsupported;
 
     const SmCodedPicture coded = CmPictureCutter(SmCodec::MxPEG).Cut(bytes);
-    SmUnit unit{bytes.first(coded.size), {}};
+    const std::span<const std::uint8_t> frame = bytes.first(coded.size);
+    SmUnit unit{frame, {}};
     bytes = bytes.subspan(coded.size);
     SmPicture picture;
     const SmDecoded result = mEngine->Decode(&unit, picture);
     if (result == SmDecoded::Damaged || result == SmDecoded::Unsupported) Reset();
     if (result != SmDecoded::Picture) return result;
 
-    receiver.BeginFrame({picture.planes.y.width, picture.planes.y.height, picture.chroma, coded.key});
+    receiver.BeginFrame({picture.planes.y.width, picture.planes.y.height, picture.chroma, coded.key,
+                         coded.key && HasDamagedJpegData(frame)});
     if (picture.chroma == SmChroma::Planar420)
         SendTiles(picture.planes, coded.key ? std::span<const std::uint8_t>() : coded.tileMask, receiver);
     return result;

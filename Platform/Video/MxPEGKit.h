@@ -17,7 +17,8 @@ inline constexpr std::uint32_t MxPEGTileSize = 16;
 struct SmMxPEGFrame {
     std::uint32_t width = 0, height = 0;
     SmChroma chroma = SmChroma::Planar420;
-    bool key = false;  // All tiles follow.
+    bool key = false;      // All tiles follow.
+    bool damaged = false;  // Only key frames are checked.
 };
 
 class ImMxPEGTileReceiver {
