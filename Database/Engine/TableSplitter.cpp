@@ -37,6 +37,12 @@ private:
     std::exception_ptr mError;
 };
 
+// The age of the live table that follows this one.
+CmTimeStamp GetAgeOfSuccessor(const CmTable& live) {
+    const CmTimeStamp following = live.GetRecordingTime() + CmTimeSpan::FromMilliseconds(1);
+    return live.HasWriteCursor() ? std::max(following, CmTimeStamp(SmStampKind::Now)) : following;
+}
+
 void WaitUntilFree(NmThread::CmCriticalSection& lock) { const CmScopedCriticalSectionLock wait(lock); }
 
 }  // namespace
@@ -94,6 +100,8 @@ std::string CmTableSplitter::ReserveFreeName(const CmTable& live, const std::str
 std::unique_ptr<CmTable> CmTableSplitter::CreateArchive(const CmTable& live, const std::string& name) {
     SmTableBankCacheInformation settings{name, 0, {}, live.GetConfiguration()};
     settings.configuration.archiveSource = live.GetName();
+    // The folder will be the live table's. A power cut may lose what is saved after the exchange.
+    settings.configuration.metaData[RecordingTimeKey] = std::to_string(GetAgeOfSuccessor(live).GetAsMilliseconds());
     for (const std::string& column : live.GetColumnNames()) settings.columns.push_back({.name = column});
     return mLifeCycle.CreateTableFromSettings(mContext.banks.FindExistingBank(live.GetParentPath()), settings);
 }
@@ -147,7 +155,7 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
     std::optional<CmScopedTableOpen> open;
     std::optional<CmTableSplit> split;
     Attempt([&] { live.NoteArrival(); });  // Buffered records can still be committed in the archive.
-    const CmTimeStamp recordingTime = live.GetRecordingTime();
+    const CmTimeStamp recordingTime = live.GetRecordingTime(), following = GetAgeOfSuccessor(live);
     error.Try([&] {
         open.emplace(*archive);
         split.emplace(live, *archive);
@@ -162,8 +170,7 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
     // The records are in the archive's folder now, so it has to be finished whatever else fails.
     error.Try([&] { split->ExchangeStorage(); });
     archive->SetRecordingTime(recordingTime);
-    const CmTimeStamp following = recordingTime + CmTimeSpan::FromMilliseconds(1);
-    live.SetRecordingTime(live.HasWriteCursor() ? std::max(following, CmTimeStamp(SmStampKind::Now)) : following);
+    live.SetRecordingTime(following);
     error.Try([&] { archive->SetPrebufferConfiguration(live.GetPrebufferMode(), live.GetBufferKeepTime()); });
     // These two saves need not be durable. Until they are, both folders name the live table as their archive source,
     // and recovery tells them apart.
