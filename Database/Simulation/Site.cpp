@@ -43,6 +43,7 @@ const std::vector<CmSite::SmEvent> CmSite::Events = {
     {"A camera moves to another disk", 1, &CmSite::MoveCamera},
     {"A camera is renamed", 1, &CmSite::RenameCamera},
     {"A camera's recordings are encrypted", 1, &CmSite::EncryptCamera},
+    {"Somebody plays a camera", 5, &CmSite::PlayCamera},
 };
 
 CmSite::CmSite(std::uint64_t seed) : mRandom(seed) {
@@ -77,6 +78,7 @@ std::string CmSite::LiveFor(int days) {
             RunBackgroundTasks();
             if (IsServerDown()) RestartServer();
             HappenAtRandom();
+            for (SmCamera& camera : mCameras) Watch(camera);
             if (IsServerDown()) RestartServer();
             if (hour % 24 == 0) Compare();
         }
@@ -125,6 +127,20 @@ void CmSite::Record(SmCamera& camera, const CmTimeSlice& time) {
     camera.hasSettings = true;
     records.back().fate = camera.isWaiting ? SmFate::Waiting : SmFate::Kept;
     records.back().hasMotion = hasMotion;
+}
+
+void CmSite::Watch(SmCamera& camera) {
+    constexpr int steps = 5;
+    const SmPlayer& player = camera.player;
+    if (!player.table) return;
+    try {
+        const CmColumnId media = player.cursor->GetColumnId(MediaColumnName);
+        for (int i = 0; i < steps && player.cursor->MoveNext(media); ++i) Read(camera, *player.cursor);
+    } catch (const CmError&) {
+        // It connects again if the camera was deleted or moved, or is on a missing disk.
+        if (player.table->IsActive() && !IsAnyDiskAway() && !IsServerDown()) throw;
+        ClosePlayer(camera);
+    }
 }
 
 void CmSite::HappenAtRandom() {
@@ -308,6 +324,19 @@ void CmSite::EncryptCamera() {
     Note(camera.name);
 }
 
+void CmSite::PlayCamera() {
+    SmCamera& camera = DrawCamera();
+    ClosePlayer(camera);
+    Ask([&] {
+        camera.player.table = mDatabase->Public_OpenTableToPlay(camera.name);
+        camera.player.cursor = mDatabase->Public_OpenArchiveTableReadCursor(*camera.player.table);
+        const CmColumnId media = camera.player.cursor->GetColumnId(MediaColumnName);
+        const CmTimeStamp time = mNow - Hour * Draw(100);
+        if (camera.player.cursor->MoveTo(media, time, SmMoveMode::Nearest)) Read(camera, *camera.player.cursor);
+    });
+    Note(camera.name);
+}
+
 // --- Each day ---
 
 void CmSite::Compare() {
@@ -340,25 +369,31 @@ void CmSite::Compare(SmCamera& camera) {
     if (played != backward) throw std::runtime_error(camera.name + " is played differently backward");
 }
 
-std::vector<int> CmSite::Play(const SmCamera& camera, CmCursor& cursor, SmDirection direction) {
+std::size_t CmSite::Read(const SmCamera& camera, CmCursor& cursor) {
     const std::vector<SmExpectedRecord>& records = camera.expected.records;
     const CmColumnId columns[] = {cursor.GetColumnId(MediaColumnName), cursor.GetColumnId(MotionColumnName)};
+    SmRecordRequest requests[2];
+    cursor.GetRecords(columns, requests);
+    const auto payload = requests[0].record->GetPayload();
+    const std::string text(payload.begin(), payload.end());
+    const auto number = std::strtoul(text.c_str() + camera.label.size(), nullptr, 10);
+    if (number >= records.size() || text != PayloadOf(camera, number) ||
+        requests[0].record->GetBeginTime() != records[number].time.GetBegin())
+        throw std::runtime_error(camera.name + " has a damaged record " + text);
+    if (records[number].hasMotion && !requests[1].record)
+        throw std::runtime_error(camera.name + " lacks the motion of record " + std::to_string(number));
+    return number;
+}
+
+std::vector<int> CmSite::Play(const SmCamera& camera, CmCursor& cursor, SmDirection direction) {
+    const CmColumnId media = cursor.GetColumnId(MediaColumnName);
     const bool forward = direction == SmDirection::Forward;
     std::vector<int> numbers;
-    for (bool more = forward ? cursor.MoveFirst(columns[0]) : cursor.MoveLast(columns[0]); more;
-         more = forward ? cursor.MoveNext(columns[0]) : cursor.MovePrevious(columns[0])) {
-        SmRecordRequest requests[2];
-        cursor.GetRecords(columns, requests);
-        const auto payload = requests[0].record->GetPayload();
-        const std::string text(payload.begin(), payload.end());
-        const auto number = std::strtoul(text.c_str() + camera.label.size(), nullptr, 10);
-        if (number >= records.size() || text != PayloadOf(camera, number) ||
-            requests[0].record->GetBeginTime() != records[number].time.GetBegin())
-            throw std::runtime_error(camera.name + " has a damaged record " + text);
-        if (records[number].hasMotion && !requests[1].record)
-            throw std::runtime_error(camera.name + " lacks the motion of record " + std::to_string(number));
-        numbers.push_back(static_cast<int>(number));
-        if (numbers.size() > 2 * records.size()) throw std::runtime_error(camera.name + " is played without end");
+    for (bool more = forward ? cursor.MoveFirst(media) : cursor.MoveLast(media); more;
+         more = forward ? cursor.MoveNext(media) : cursor.MovePrevious(media)) {
+        numbers.push_back(static_cast<int>(Read(camera, cursor)));
+        if (numbers.size() > 2 * camera.expected.records.size())
+            throw std::runtime_error(camera.name + " is played without end");
     }
     return numbers;
 }
@@ -394,6 +429,13 @@ void CmSite::AskUntilDone(const Request& request) {
     while (!Ask(request)) RestartServer();
 }
 
+void CmSite::ClosePlayer(SmCamera& camera) {
+    const SmPlayer player = std::exchange(camera.player, {});
+    if (player.cursor != nullptr)
+        NmError::Attempt([&] { mDatabase->Public_CloseTableReadCursor(*player.table, player.cursor); });
+    if (player.table) mDatabase->Public_CloseTable(player.table);
+}
+
 void CmSite::OpenRecorder(SmCamera& camera) {
     bool exists = false;
     for (std::size_t disk = 0; disk < mDisks.size(); ++disk)
@@ -413,8 +455,9 @@ void CmSite::OpenRecorder(SmCamera& camera) {
 // Drops the records that wait for an event. Closing stores all others.
 void CmSite::CloseRecorder(SmCamera& camera) {
     std::vector<SmExpectedRecord>& records = camera.expected.records;
+    // While somebody has the table open, it goes on waiting for an event.
+    if (std::exchange(camera.isWaiting, false)) ClosePlayer(camera);
     camera.recorder.reset();
-    camera.isWaiting = false;
     // A split can have taken a part of a pre-buffer on disk, which a later event may need.
     const SmFate dropped = camera.preBuffer == "disk" ? SmFate::Unneeded
                            : IsServerDown()           ? SmFate::Unknown
@@ -449,7 +492,7 @@ void CmSite::StartServer() {
 }
 
 void CmSite::StopServer() {
-    for (SmCamera& camera : mCameras) CloseRecorder(camera);
+    for (SmCamera& camera : mCameras) ClosePlayer(camera), CloseRecorder(camera);
     mDatabase.Stop();
     mPower.reset();
     if (IsServerDown()) mFiles.FailAt(CmFaultyFiles::Never);

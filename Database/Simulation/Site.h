@@ -25,6 +25,12 @@ struct SmDisk {
     bool isKnown = true;  // False if the server was started without it.
 };
 
+// Somebody who watches a camera's recordings. It never keeps the camera from anything.
+struct SmPlayer {
+    NmDatabase::CmTablePtr table;
+    NmDatabase::NmInterface::ImTableReadCursor* cursor = nullptr;
+};
+
 struct SmCamera {
     std::string name;
     std::size_t disk;       // Where it records.
@@ -36,6 +42,7 @@ struct SmCamera {
     CmTimeSpan clockError{};
     CmExpectedRecording expected{};
     std::unique_ptr<NmTesting::CmTestRecorder> recorder{};  // Null while it doesn't record.
+    SmPlayer player{};
 };
 
 class CmSite {
@@ -59,6 +66,7 @@ private:
     // --- Each hour ---
     void RecordHour(SmCamera& camera);
     void Record(SmCamera& camera, const CmTimeSlice& time);
+    void Watch(SmCamera& camera);
     void HappenAtRandom();
     void RunBackgroundTasks();
     void FinishBackgroundTasks();
@@ -79,11 +87,14 @@ private:
     void CommitEvent();
     void MoveCamera();
     void RenameCamera();
+    void PlayCamera();
     void EncryptCamera();
 
     // --- Each day ---
     void Compare();
     void Compare(SmCamera& camera);
+    // Returns the number of the record at the cursor.
+    std::size_t Read(const SmCamera& camera, CmCursor& cursor);
     // Returns the numbers of the records in the order in which they are played.
     std::vector<int> Play(const SmCamera& camera, CmCursor& cursor, SmDirection direction);
     void Search(const SmCamera& camera, CmCursor& cursor);
@@ -94,6 +105,7 @@ private:
     // Repeats the request after a kill.
     template <class Request>
     void AskUntilDone(const Request& request);
+    void ClosePlayer(SmCamera& camera);
     void OpenRecorder(SmCamera& camera);
     void CloseRecorder(SmCamera& camera);
     void StartServer();
