@@ -110,8 +110,8 @@ bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
             record = isLaterNearer ? later : earlier;
             continue;
         }
-        // A record that spans the time has been searched above. In a record of sound, the search would go on to the next
-        // picture, and the source could not step on from here.
+        // A record that spans the time has been searched above. In a record of sound, the search would go on to the
+        // next picture, and the source could not step on from here.
         const bool isAhead = (forward && begin > time) || (backward && end < time);
         if (isAhead && IsVideoRecord(*record) &&
             ShowImageIn(*record, forward ? begin : end + 1, forward ? MoveToMode::TimeOrAfter : MoveToMode::TimeBefore))

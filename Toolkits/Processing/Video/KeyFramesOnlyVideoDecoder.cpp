@@ -63,7 +63,8 @@ std::uint32_t CmKeyFramesOnlyVideoDecoder::Move(const SmMove& move) {
         while (next && ContinuesGroup(*next));
         if (next) return StatusSuccess;
     }
-    // A search in the other direction could lead to another recording of the same time, so it is only made if it must be.
+    // A search in the other direction could lead to another recording of the same time, so it is only made if it must
+    // be.
     const MoveToMode wanted = isForward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore;
     const MoveToMode other = isForward ? MoveToMode::TimeBefore : MoveToMode::TimeAfter;
     if (const auto found = FindNeighbour(time, wanted)) return Cache().MoveTo(*found, MoveToMode::TimeOrBefore);
