@@ -225,7 +225,10 @@ void CmArchiveMap::RestoreSticker(const SmStoredSticker& stored) {
 void CmArchiveMap::NoteDeletedCamera(const std::string& camera, const std::vector<std::string>& missingBanks) {
     const CmScopedCriticalSectionLock lock(mLock);
     const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-    for (const std::string& bank : missingBanks) mDeletedCameras.insert({bank, camera, now});
+    for (const std::string& bank : missingBanks) {
+        std::erase_if(mDeletedCameras, [&](const auto& each) { return each.bank == bank && each.camera == camera; });
+        mDeletedCameras.insert({bank, camera, now});
+    }
     if (!missingBanks.empty()) ++mStickerRevision;
 }
 

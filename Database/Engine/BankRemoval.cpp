@@ -11,6 +11,9 @@ void CmBankOperations::RemoveBank(const CmDirectory& directory, SmBankFiles file
     if (files == SmBankFiles::Delete) mContext.banks.FindExistingBank(directory);
     WrapErrors<CmDatabaseError>(NM_LOCATION, "Error removing bank from database!", SmErrorKind::RemoveBank,
                                 [&] { RemoveBankInternal(directory, SmBankState::Absent, files); });
+    // Another disk may take its place, with recordings of its own.
+    for (const SmDeletedCamera& each : mContext.archiveMap.GetDeletedCameras(directory))
+        mContext.archiveMap.ForgetDeletedCamera(each);
     mContext.stickerStore.SaveStickers();
 }
 

@@ -1576,6 +1576,17 @@ TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {
     StartFromDocument({"b", "a"});
     db->CheckDiskUsage();
     expectDeleted();
+
+    // If the bank is removed, another disk may take its place.
+    db.Record("Yard", "b", 0, 3);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Yard", "a", 3, 4);
+    db->Public_DeleteTable("Yard", Everything);
+    db->Public_RemoveBank(db.GetPath("b"), SmBankFiles::Keep);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->Public_AddBank(db.Describe("b"));
+    EXPECT_EQ(db.Read("Yard"), Numbers(0, 3));
 }
 
 TEST_P(Engine, ASplitThatCannotBeTakenBackLosesNothing) {
