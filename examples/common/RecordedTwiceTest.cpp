@@ -174,14 +174,17 @@ TEST(RecordedTwice, IsInFilmsAndStillImagesTwice) {
 TEST(RecordedTwice, FilledGapsAreInTheirPlaceInAFilm) {
     const CmTestServer server;
     CmTestRecording(server, "microphone").Add(MakeAudioClip({.milliseconds = 12'000}));
-    for (const std::int64_t begin : {0, 8000, 4000})
-        CmTestRecording(server, "gate").Add(MakeVideoClip({.pictures = 100, .beginTime = ClipBeginTime + begin}));
     const CmTemporaryFolder folder;
     CmMKVExportToolkit film(
         DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" +
                                   NmExamples::DescribeSpan(ClipBeginTime, ClipBeginTime + 12'000) +
                                   DescribeTrack(server.DescribeSource("<name>gate</name>")) +
                                   DescribeTrack(server.DescribeSource("<name>microphone</name>"), "audio")));
+    for (const std::int64_t begin : {0, 8000, 4000}) {
+        CmTestRecording(server, "gate").Add(MakeVideoClip({.pictures = 100, .beginTime = ClipBeginTime + begin}));
+        std::uint64_t size = 0;
+        EXPECT_EQ(film.Estimate(size), StatusSuccess);  // What is recorded after this must not be missing.
+    }
     EXPECT_EQ(RunExport(film), StatusSuccess);
     for (const std::string track : {"0:v", "0:a"}) {
         const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", track);

@@ -75,7 +75,10 @@ void CmMKVExportToolkit::Prepare() {
     ReportPendingBreak();
     mProgress = 0;
     mCurrentRecording = nullptr;
-    if (!mConfigured) ReadConfiguration();
+    if (!mConfigured)
+        ReadConfiguration();
+    else
+        FindRecordings();  // There may be more by now.
 
     std::vector<CmAudioSource> audible;
     for (CmAudioSource& source : mAudioSources)
@@ -145,14 +148,14 @@ void CmMKVExportToolkit::ReadTracks(NmXerces::CmXmlDocumentWrapper& description)
     if (tracks.empty()) throw CmMissingValue(path);
 
     std::string videoSource;
-    std::vector<std::string> sources;
+    mSourceDescriptions.clear();
     mAudioSources.clear();
     for (const auto& track : tracks) {
         const auto toolkit = track->SelectSingleNode("toolkit");
         if (!toolkit) throw CmMissingValue(path + "/toolkit");
         std::string type = "video", source = toolkit->ToString("UTF-8");
         track->GetAttributeValue("type", type);
-        sources.push_back(source);
+        mSourceDescriptions.push_back(source);
         if (type == "video")
             videoSource = source;
         else if (type == "audio")
@@ -161,7 +164,7 @@ void CmMKVExportToolkit::ReadTracks(NmXerces::CmXmlDocumentWrapper& description)
         else
             throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(path + "/toolkit/type", type);
     }
-    FindRecordings(sources);
+    FindRecordings();
     mVideoTrack.SetConfiguration(videoSource, mSpan.end);
 }
 
@@ -174,9 +177,9 @@ bool CmMKVExportToolkit::SmRecording::IsContinuedBy(const SmRecordingRun& run) c
     });
 }
 
-void CmMKVExportToolkit::FindRecordings(const std::vector<std::string>& sources) {
+void CmMKVExportToolkit::FindRecordings() {
     const NmTimeStamp::CmTimeSlice span(NmTimeStamp::CmTimeStamp(mSpan.begin), NmTimeStamp::CmTimeStamp(mSpan.end));
-    auto runs = FindRecordingRuns(sources, span, [this] { return mBreakRequested || IsRunEnded(); });
+    auto runs = FindRecordingRuns(mSourceDescriptions, span, [this] { return mBreakRequested || IsRunEnded(); });
     // Gaps may have been filled later.
     if (runs.size() > 1)
         std::ranges::stable_sort(runs, {}, [](const auto& run) { return run.slices.begin()->second.GetBegin(); });

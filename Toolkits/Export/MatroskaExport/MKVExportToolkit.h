@@ -62,7 +62,7 @@ private:
     void Prepare();
     void ReadConfiguration();
     void ReadTracks(NmXerces::CmXmlDocumentWrapper& description);
-    void FindRecordings(const std::vector<std::string>& sources);
+    void FindRecordings();
     // Returns the estimated size of the file, or nothing if the span has no data.
     std::optional<std::uint64_t> Run(CmMatroskaEmitter& emitter, CmExportRun::SmMode mode);
     void WriteRecording(CmExportRun& run, const std::function<bool()>& shouldContinue);
@@ -83,8 +83,9 @@ private:
     bool mConfigured = false;
     std::string mOutputPath;
     CmExportRun::SmSpan mSpan;
-    std::vector<SmRecording> mRecordings;      // By their begin.
-    SmRecording* mCurrentRecording = nullptr;  // Null while the tracks are probed, which looks into all of them.
+    std::vector<std::string> mSourceDescriptions;  // Of all tracks.
+    std::vector<SmRecording> mRecordings;          // By their begin.
+    SmRecording* mCurrentRecording = nullptr;      // Null while the tracks are probed, which looks into all of them.
     CmVideoTrack::SmOptions mVideoOptions;
     CmVideoTrack mVideoTrack{*this};
     std::vector<CmAudioSource> mAudioSources;
