@@ -588,7 +588,8 @@ void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
     if (HasTenBits(frame->format)) frame = RoundToEightBits(*frame, *chroma);
     SmPicture picture = Describe(*frame, *chroma, *label);
     if (picture.damaged) mDamage.NoteDamage(id);
-    picture.damaged = mDamage.ShowsDamage(id, picture.intra);
+    // The second field of a key picture may refer to the first.
+    picture.damaged = mDamage.ShowsDamage(id, picture.intra || label->key);
     // The H.264 decoder's own value is that of an earlier sequence header if the last one does not tell.
     picture.fullRange = mFormat && mFormat->fullRange;
     picture.usesBT709 = mFormat && mFormat->usesBT709;
