@@ -60,6 +60,8 @@ INSTANTIATE_TEST_SUITE_P(
                     SmClipCase{"H264Interlaced", {.bPictures = 1, .arguments = {"-flags", "+ildct+ilme"}}},
                     SmClipCase{"H264Cropped", {.width = 170, .height = 130, .arguments = {"-x264-params", "cqm=jvt"}}},
                     SmClipCase{"H264Chroma444", {.arguments = {"-pix_fmt", "yuv444p"}}, "yuv444p"},
+                    SmClipCase{
+                        "H265Chroma444", {.codec = Codec::H265, .arguments = {"-pix_fmt", "yuv444p"}}, "yuv444p"},
                     SmClipCase{"H264TenBits", {.arguments = {"-pix_fmt", "yuv420p10le"}}, "yuv420p", 1},
                     SmClipCase{"H265TenBits",
                                {.codec = Codec::H265, .bPictures = 2, .arguments = {"-pix_fmt", "yuv420p10le"}},

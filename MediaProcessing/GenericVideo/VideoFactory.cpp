@@ -23,9 +23,7 @@ std::optional<SmDecodingCodec> ToHardwareCodec(std::uint32_t family) {
     return std::nullopt;
 }
 
-bool ProbeIntelGraphics() {
-    return CmQuickSyncVideoDecoder(SmIntelSelector::AnyHardware, SmDecodingCodec::H264).CreateImplementation();
-}
+bool ProbeIntelGraphics() { return CmQuickSyncVideoDecoder(SmDecodingCodec::H264).CreateImplementation(); }
 
 // The load balancer must not depend on the decoders, so it is given the functions that look for hardware. This must
 // happen before its first use.
@@ -45,7 +43,7 @@ std::unique_ptr<ImVideoDecoder> CreateSoftwareDecoder(std::uint32_t family) {
         case SmVideoCodec::H264:
             return std::make_unique<CmVideoDecoderH264>();
         case SmVideoCodec::H265:
-            return std::make_unique<CmQuickSyncVideoDecoder>(SmIntelSelector::Software, SmDecodingCodec::H265);
+            return std::make_unique<CmVideoDecoderH265>();
         case SmVideoCodec::MPEG4:
             return std::make_unique<CmVideoDecoderMPEG4>();
         case SmVideoCodec::MxPEG:
@@ -73,7 +71,7 @@ std::unique_ptr<ImVideoDecoder> CmVideoFactory::CreateDecoder(SmDecoderImplement
     if (const std::optional<SmDecodingCodec> codec = ToHardwareCodec(mFamily)) {
         if (IsNvidiaImplementation(implementation)) return std::make_unique<CmNvdecVideoDecoder>(*codec);
         if (IsIntelImplementation(implementation) && codec != SmDecodingCodec::JPEG)
-            return std::make_unique<CmQuickSyncVideoDecoder>(SmIntelSelector::AnyHardware, *codec);
+            return std::make_unique<CmQuickSyncVideoDecoder>(*codec);
     }
     return CreateSoftwareDecoder(mFamily);
 }
@@ -89,11 +87,8 @@ std::unique_ptr<ImVideoSequenceSplitter> CmVideoFactory::CreateSequenceSplitter(
 bool CmVideoFactory::IsImplementationSupported(SmDecoderImplementation implementation) const {
     const std::optional<SmDecodingCodec> codec = ToHardwareCodec(mFamily);
     if (!codec) return true;
-    if (IsIntelImplementation(implementation))
-        return CmQuickSyncVideoDecoder(SmIntelSelector::AnyHardware, *codec).CreateImplementation();
-    if (implementation == SmDecoderImplementation::SoftwareIntel)
-        return CmQuickSyncVideoDecoder(SmIntelSelector::Software, *codec).CreateImplementation();
-    return codec != SmDecodingCodec::H265;
+    if (IsIntelImplementation(implementation)) return CmQuickSyncVideoDecoder(*codec).CreateImplementation();
+    return implementation == SmDecoderImplementation::SoftwareIntel || codec != SmDecodingCodec::H265;
 }
 
 }  // namespace NmMediaProcessing

@@ -7,7 +7,7 @@
 #include "MediaProcessing/MediaSDKCodec/QuickSyncVideoDecoder.h"
 #include "MediaProcessing/MediaSDKCodec/SystemMemoryFrameAllocator.h"
 #include "MediaProcessing/MediaSDKCodec/TestPictures.h"
-#include "Platform/Video/MediaSdkRuntime.h"
+#include "Platform/Testing/Cards/SoftwareMediaSdk.h"
 
 namespace NmMediaProcessing {
 namespace {
@@ -58,7 +58,7 @@ protected:
             return mSyncStatuses.empty() ? MFX_ERR_NONE : Pop(mSyncStatuses);
         };
         NmPlatform::ReplaceHardwareMediaSdk(&mRuntime);
-        mDecoder = std::make_unique<CmQuickSyncVideoDecoder>(SmIntelSelector::AnyHardware, SmDecodingCodec::H265);
+        mDecoder = std::make_unique<CmQuickSyncVideoDecoder>(SmDecodingCodec::H265);
     }
     ~CmQuickSync() override {
         mDecoder.reset();

@@ -26,22 +26,17 @@ void NoteFailure(const std::string& what, mfxStatus status, const std::string& m
 
 }  // namespace
 
-SmDecoderImplementation GetRequestedKind(mfxIMPL implementation) {
-    if ((implementation & MFX_IMPL_HARDWARE_ANY) != 0) return SmDecoderImplementation::HardwareIntel;
-    if ((implementation & MFX_IMPL_SOFTWARE) != 0) return SmDecoderImplementation::SoftwareIntel;
-    return SmDecoderImplementation::None;
-}
-
-CmMediaSDKSession::CmMediaSDKSession(mfxIMPL implementation, NmHardwareInformation::SmDecodingCodec codec)
-    : mRuntime(NmPlatform::GetMediaSdkRuntime(implementation)), mHandle(nullptr, mRuntime.Close) {
+CmMediaSDKSession::CmMediaSDKSession(NmHardwareInformation::SmDecodingCodec codec)
+    : mRuntime(NmPlatform::GetMediaSdkRuntime()), mHandle(nullptr, mRuntime.Close) {
     const NmThread::CmScopedCriticalSectionLock lock(GetCreationLock());
     mfxInitParam parameters{};
-    parameters.Implementation = implementation;
+    parameters.Implementation = MFX_IMPL_HARDWARE_ANY;
     parameters.Version.Major = 1;
-    parameters.GPUCopy = implementation == MFX_IMPL_SOFTWARE ? MFX_GPUCOPY_OFF : MFX_GPUCOPY_ON;
+    parameters.GPUCopy = MFX_GPUCOPY_ON;
     mfxSession handle = nullptr;
     if (const mfxStatus status = mRuntime.InitEx(parameters, &handle); status < MFX_ERR_NONE) {
-        NoteFailure("Failed MFX initialization.", status, ", decoderType = " + std::to_string(implementation));
+        NoteFailure("Failed MFX initialization.", status,
+                    ", decoderType = " + std::to_string(parameters.Implementation));
         NM_THROW(CmSystemError, "Error initializing MFX Video Session!");
     }
     mHandle.reset(handle);
@@ -52,7 +47,7 @@ CmMediaSDKSession::CmMediaSDKSession(mfxIMPL implementation, NmHardwareInformati
         NM_THROW(CmSystemError, "Error querying version for MFX Video Session!");
     }
     FindAdapter();
-    if (codec == NmHardwareInformation::SmDecodingCodec::H265) LoadH265Plugin(GetRequestedKind(implementation));
+    if (codec == NmHardwareInformation::SmDecodingCodec::H265) LoadH265Plugin();
 }
 
 CmMediaSDKSession::~CmMediaSDKSession() {
@@ -70,12 +65,9 @@ void CmMediaSDKSession::FindAdapter() {
     if (base >= MFX_IMPL_HARDWARE2 && base <= MFX_IMPL_HARDWARE4) mAdapterIndex = 1 + base - MFX_IMPL_HARDWARE2;
 }
 
-void CmMediaSDKSession::LoadH265Plugin(SmDecoderImplementation kind) {
+void CmMediaSDKSession::LoadH265Plugin() {
     constexpr mfxU32 pluginVersion = 1;
-    if (kind == SmDecoderImplementation::None)
-        return WriteDebugLine("Unexpected requested implementation. m_eRequestedImplementation = 0");
-    const mfxPluginUID* const plugin =
-        kind == SmDecoderImplementation::HardwareIntel ? &MFX_PLUGINID_HEVCD_HW : &MFX_PLUGINID_HEVCD_SW;
+    const mfxPluginUID* const plugin = &MFX_PLUGINID_HEVCD_HW;
     if (const mfxStatus status = Call(&SmMediaSdkRuntime::LoadPlugin, plugin, pluginVersion); status != MFX_ERR_NONE) {
         NoteFailure("Failed to load MFX plugin.", status);
         NM_THROW(CmSystemError, "CmMediaSDKVideoDecoder::CreateMFXVideoDecoder: FAILED to Load Plugin!!");

@@ -1,4 +1,5 @@
-// An open Media SDK session with the plug-in that its codec needs. Destruction closes the decoder and the session.
+// An open Media SDK session on Intel graphics, with the plug-in that its codec needs. Destruction closes the decoder
+// and the session.
 //
 // Sessions are opened one at a time in the whole process. The constructor throws NmError::CmSystemError, whose code is
 // the runtime's status.
@@ -13,12 +14,9 @@
 
 namespace NmMediaProcessing {
 
-// SoftwareIntel, HardwareIntel, or None if the implementation value does not tell.
-SmDecoderImplementation GetRequestedKind(mfxIMPL implementation);
-
 class CmMediaSDKSession {
 public:
-    CmMediaSDKSession(mfxIMPL implementation, NmHardwareInformation::SmDecodingCodec codec);
+    explicit CmMediaSDKSession(NmHardwareInformation::SmDecodingCodec codec);
     CmMediaSDKSession(const CmMediaSDKSession&) = delete;
     CmMediaSDKSession& operator=(const CmMediaSDKSession&) = delete;
     ~CmMediaSDKSession();
@@ -34,7 +32,7 @@ public:
 
 private:
     void FindAdapter();
-    void LoadH265Plugin(SmDecoderImplementation kind);
+    void LoadH265Plugin();
 
     const NmPlatform::SmMediaSdkRuntime& mRuntime;
     std::unique_ptr<_mfxSession, decltype(&MFXClose)> mHandle;

@@ -68,10 +68,8 @@ bool CmMediaSDKVideoDecoder::SmOutput::HasFailed() const {
     return status != MFX_ERR_NONE && status != MFX_ERR_MORE_DATA && status != MFX_ERR_MORE_SURFACE;
 }
 
-CmMediaSDKVideoDecoder::CmMediaSDKVideoDecoder(const SmVideoDecoderConfiguration& configuration, mfxIMPL implementation,
-                                               SmDecodingCodec codec)
+CmMediaSDKVideoDecoder::CmMediaSDKVideoDecoder(const SmVideoDecoderConfiguration& configuration, SmDecodingCodec codec)
     : mConfiguration(configuration),
-      mImplementation(implementation),
       mCodec(codec),
       mStream(SmDecoderKind::Intel, codec),
       mColours(CmResolutionChecker::ReadColours(codec, {})) {}
@@ -95,22 +93,16 @@ bool CmMediaSDKVideoDecoder::TestDecoding() {
 }
 
 void CmMediaSDKVideoDecoder::CreateMFXVideoDecoderInternal() {
-    constexpr mfxU16 picturesInFlight = 4, automaticThreads = 0;
-    constexpr std::int32_t mostThreads = std::numeric_limits<mfxU16>::max();
-    mSession.emplace(mImplementation, mCodec);
+    constexpr mfxU16 picturesInFlight = 4;
+    mSession.emplace(mCodec);
     const bool lowDelay = mCodec == SmDecodingCodec::JPEG || mConfiguration.lowDelay ||
                           mConfiguration.frameSelection == SmFrameSelection::KeyPictures;
     mVideoParams.AsyncDepth = lowDelay ? 1 : picturesInFlight;
     // The graphics programs take all NV12 textures for BT601.
-    const bool inVideoMemory = mConfiguration.surfaceOutput && mSession->CanDecodeIntoTextures() &&
-                               mColours == SmStreamColours() &&
-                               GetRequestedKind(mImplementation) != SmDecoderImplementation::SoftwareIntel;
+    const bool inVideoMemory =
+        mConfiguration.surfaceOutput && mSession->CanDecodeIntoTextures() && mColours == SmStreamColours();
     mVideoParams.IOPattern = inVideoMemory ? MFX_IOPATTERN_OUT_VIDEO_MEMORY : MFX_IOPATTERN_OUT_SYSTEM_MEMORY;
     mVideoParams.mfx.CodecId = ToCodecId(mCodec);
-    if (mImplementation != MFX_IMPL_SOFTWARE) return;
-    mVideoParams.mfx.NumThread = mConfiguration.numberOfThreads < 0
-                                     ? automaticThreads
-                                     : static_cast<mfxU16>(std::clamp(mConfiguration.numberOfThreads, 1, mostThreads));
 }
 
 // The bit stream is a copy, because reading the header may move it.
@@ -153,7 +145,7 @@ bool CmMediaSDKVideoDecoder::UseVideoMemory() {
 
 bool CmMediaSDKVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t size, const SmFrameInfo& input,
                                     std::shared_ptr<CmDxSurface>& output, SmVideoDecodingResult& status) {
-    status = {.usedImplementation = GetRequestedKind(mImplementation)};
+    status = {.usedImplementation = SmDecoderImplementation::HardwareIntel};
     if (data == nullptr || size == 0) return Drain(output, status);
     if (size > std::numeric_limits<mfxU32>::max()) return false;
 

@@ -27,8 +27,7 @@ namespace NmMediaProcessing {
 
 class CmMediaSDKVideoDecoder {
 public:
-    CmMediaSDKVideoDecoder(const SmVideoDecoderConfiguration& configuration, mfxIMPL implementation,
-                           SmDecodingCodec codec);
+    CmMediaSDKVideoDecoder(const SmVideoDecoderConfiguration& configuration, SmDecodingCodec codec);
 
     // Registers the stream with the load balancer, which may refuse it with a policy, and opens the session.
     void CreateMFXVideoDecoder(const std::uint8_t* data, std::uint64_t size, SmFallbackPolicy& fallbackPolicy);
@@ -72,7 +71,6 @@ private:
     std::shared_ptr<CmDxSurface> DeliverImage(const mfxFrameSurface1& frame);
 
     SmVideoDecoderConfiguration mConfiguration;
-    const mfxIMPL mImplementation;
     const SmDecodingCodec mCodec;
     CmBalancedStream mStream;
     std::string mDeviceText;

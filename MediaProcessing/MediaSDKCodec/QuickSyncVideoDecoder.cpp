@@ -8,21 +8,13 @@
 
 namespace NmMediaProcessing {
 
-CmQuickSyncVideoDecoder::CmQuickSyncVideoDecoder(SmIntelSelector selector, SmDecodingCodec codec)
-    : mSelector(selector <= SmIntelSelector::FourthAdapter ? selector : SmIntelSelector::Automatic), mCodec(codec) {}
+CmQuickSyncVideoDecoder::CmQuickSyncVideoDecoder(SmDecodingCodec codec) : mCodec(codec) {}
 
 CmQuickSyncVideoDecoder::~CmQuickSyncVideoDecoder() = default;
 
-std::unique_ptr<CmMediaSDKVideoDecoder> CmQuickSyncVideoDecoder::MakeImplementation() const {
-    SmVideoDecoderConfiguration configuration = mConfiguration;
-    // Hardware loses no time by a deep pipeline, but in software each thread would hold a live picture back.
-    configuration.lowDelay = mLowDelay && mSelector == SmIntelSelector::Software;
-    return std::make_unique<CmMediaSDKVideoDecoder>(configuration, static_cast<mfxIMPL>(mSelector), mCodec);
-}
-
 bool CmQuickSyncVideoDecoder::CreateImplementation() {
     mImplementation.reset();
-    return MakeImplementation()->TestDecoding();
+    return CmMediaSDKVideoDecoder(mConfiguration, mCodec).TestDecoding();
 }
 
 bool CmQuickSyncVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t size, SmFrameInfo input,
@@ -32,7 +24,7 @@ bool CmQuickSyncVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t siz
         mImplementation.reset();
         status = {};
         try {
-            auto implementation = MakeImplementation();
+            auto implementation = std::make_unique<CmMediaSDKVideoDecoder>(mConfiguration, mCodec);
             implementation->CreateMFXVideoDecoder(data, size, status.fallbackPolicy);
             mImplementation = std::move(implementation);
         } catch (const NmError::CmError& error) {
@@ -51,7 +43,7 @@ void CmQuickSyncVideoDecoder::Reset() {
 
 void CmQuickSyncVideoDecoder::SetConfiguration(const SmVideoDecoderConfiguration& configuration) {
     const SmVideoDecoderConfiguration previous = std::exchange(mConfiguration, configuration);
-    mLowDelay = std::exchange(mConfiguration.lowDelay, false);
+    mConfiguration.lowDelay = false;
     if (!mConfiguration.EqualsExceptTarget(previous)) mConfigurationChanged = true;
     if (mImplementation) mImplementation->SetConfiguration(configuration);
 }

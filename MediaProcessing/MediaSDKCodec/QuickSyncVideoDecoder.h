@@ -1,5 +1,5 @@
-// Decodes H.264, H.265 and JPEG with the Media SDK, on Intel graphics or in software, into surfaces. In software this
-// is the library's only decoder for H.265. Only 4:2:0 is supported, and in hardware only with 8 bits.
+// Decodes H.264, H.265 and JPEG with the Media SDK on Intel graphics into surfaces. Only 4:2:0 with 8 bits is
+// supported.
 //
 // The session is opened by the first chunk, and again after a change of the configuration other than the target size. A
 // new picture size or range of values makes Decode fail with the policy RetrySameDecoder.
@@ -18,21 +18,9 @@ namespace NmMediaProcessing {
 
 class CmMediaSDKVideoDecoder;
 
-// The numbers are the Media SDK's implementation codes.
-enum class SmIntelSelector : std::uint32_t {
-    Automatic = 0,
-    Software = 1,
-    DefaultAdapter = 2,
-    Any = 3,
-    AnyHardware = 4,
-    SecondAdapter = 5,
-    ThirdAdapter = 6,
-    FourthAdapter = 7
-};
-
 class CmQuickSyncVideoDecoder final : public ImVideoDecoder {
 public:
-    CmQuickSyncVideoDecoder(SmIntelSelector selector, NmHardwareInformation::SmDecodingCodec codec);
+    explicit CmQuickSyncVideoDecoder(NmHardwareInformation::SmDecodingCodec codec);
     ~CmQuickSyncVideoDecoder() override;
 
     // Returns whether a session decodes a built-in picture. Throws NmError::CmSystemError if none can be opened.
@@ -49,12 +37,9 @@ public:
     void SetSeekTarget(const NmTimeStamp::CmTimeStamp& time) override;
 
 private:
-    std::unique_ptr<CmMediaSDKVideoDecoder> MakeImplementation() const;
-
-    const SmIntelSelector mSelector;
     const NmHardwareInformation::SmDecodingCodec mCodec;
-    SmVideoDecoderConfiguration mConfiguration;  // lowDelay is cleared, so that changing it opens no new session.
-    bool mLowDelay = false;                      // As the caller set it.
+    // Hardware loses no time by a deep pipeline, so lowDelay is cleared, and changing it opens no new session.
+    SmVideoDecoderConfiguration mConfiguration;
     bool mConfigurationChanged = false;
     std::unique_ptr<CmMediaSDKVideoDecoder> mImplementation;
 };

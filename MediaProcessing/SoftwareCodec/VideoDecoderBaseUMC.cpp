@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "Primitives/Thread/DebugLine.h"
+
 namespace NmMediaProcessing {
 namespace {
 
@@ -93,6 +95,31 @@ bool CmVideoDecoderH264::DecodeImage(const std::uint8_t* data, std::uint64_t siz
     if (data != nullptr && !mStream.MayDecodeInSoftware(GetConfiguration(), {data, size}, input.keyFrame, status))
         return false;
     return CmVideoDecoderBaseUMC::DecodeImage(data, size, input, image, status);
+}
+
+void CmVideoDecoderH265::GetImplementationDetails(std::string& first, std::string& second) const {
+    if (mDeviceText.empty()) return;
+    first = mDeviceText;
+    second = "N/A";
+}
+
+bool CmVideoDecoderH265::DecodeImage(const std::uint8_t* data, std::uint64_t size, const SmFrameInfo& input,
+                                     CmImage& image, SmVideoDecodingResult& status) {
+    status.usedImplementation = SmDecoderImplementation::SoftwareIntel;
+    if (data != nullptr && !IsBalanced({data, size}, input.keyFrame, status)) return false;
+    return CmVideoDecoderBaseUMC::DecodeImage(data, size, input, image, status);
+}
+
+bool CmVideoDecoderH265::IsBalanced(std::span<const std::uint8_t> chunk, bool isKeyFrame,
+                                    SmVideoDecodingResult& status) {
+    if (!mDeviceText.empty()) return !isKeyFrame || !mStream.MustMove(chunk, status);
+    try {
+        mDeviceText = mStream.Register(GetConfiguration(), chunk, status.fallbackPolicy);
+        return true;
+    } catch (const NmError::CmError& error) {
+        NmThread::WriteDebugDetail(error.GetDescription());
+        return false;
+    }
 }
 
 }  // namespace NmMediaProcessing

@@ -8,6 +8,8 @@
 #pragma once
 
 #include <memory>
+#include <span>
+#include <string>
 
 #include "MediaProcessing/SoftwareCodec/SoftwareVideoDecoder.h"
 #include "MediaProcessing/VideoDecoderBase/BalancedStream.h"
@@ -69,6 +71,22 @@ private:
                      SmVideoDecodingResult& status) override;
 
     CmBalancedStream mStream{SmDecoderKind::Software, SmDecodingCodec::H264};
+};
+
+// For the load balancer and in reports, this is the software implementation of the Media SDK.
+class CmVideoDecoderH265 final : public CmVideoDecoderBaseUMC {
+public:
+    CmVideoDecoderH265() : CmVideoDecoderBaseUMC(NmPlatform::SmCodec::H265) {}
+    // The first text is left alone before the first chunk.
+    void GetImplementationDetails(std::string& first, std::string& second) const override;
+
+private:
+    bool DecodeImage(const std::uint8_t* data, std::uint64_t size, const SmFrameInfo& input, CmImage& image,
+                     SmVideoDecodingResult& status) override;
+    bool IsBalanced(std::span<const std::uint8_t> chunk, bool isKeyFrame, SmVideoDecodingResult& status);
+
+    CmBalancedStream mStream{SmDecoderKind::Intel, SmDecodingCodec::H265};
+    std::string mDeviceText;  // Empty until the stream is registered.
 };
 
 }  // namespace NmMediaProcessing

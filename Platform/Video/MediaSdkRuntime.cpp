@@ -23,16 +23,14 @@ constexpr SmMediaSdkRuntime Dispatcher{
     .GetLostUnits = [](mfxSession) { return std::span<const SmLostUnit>(); },
 };
 
-constinit std::atomic<const SmMediaSdkRuntime*> hardwareRuntime{&Dispatcher};
+constinit std::atomic<const SmMediaSdkRuntime*> currentRuntime{&Dispatcher};
 
 }  // namespace
 
-const SmMediaSdkRuntime& GetMediaSdkRuntime(mfxIMPL implementation) {
-    return MFX_IMPL_BASETYPE(implementation) == MFX_IMPL_SOFTWARE ? GetSoftwareMediaSdk() : *hardwareRuntime.load();
-}
+const SmMediaSdkRuntime& GetMediaSdkRuntime() { return *currentRuntime.load(); }
 
 void ReplaceHardwareMediaSdk(const SmMediaSdkRuntime* runtime) {
-    hardwareRuntime = runtime != nullptr ? runtime : &Dispatcher;
+    currentRuntime = runtime != nullptr ? runtime : &Dispatcher;
 }
 
 }  // namespace NmPlatform

@@ -1,7 +1,5 @@
-// The decoding calls of the Media SDK as a table of function pointers.
-//
-// The software implementation is our own (SoftwareMediaSdk.cpp). All other implementations go to the system's
-// dispatcher, which refuses them on a machine without Intel graphics.
+// The decoding calls of the Media SDK as a table of function pointers. They go to the system's dispatcher, which
+// refuses them on a machine without Intel graphics.
 //
 // Thread-safe; each session belongs to one thread at a time. Calls return an mfxStatus and do not throw.
 #pragma once
@@ -44,10 +42,7 @@ struct SmMediaSdkRuntime {
     mfxStatus (*SetDevice)(mfxSession session, ImGraphicsDevice* device) = nullptr;
 };
 
-// Returns the table that serves sessions of this implementation.
-const SmMediaSdkRuntime& GetMediaSdkRuntime(mfxIMPL implementation);
-// Decodes 8-bit 4:2:0 H.264, H.265 and JPEG into the caller's NV12 frames, one coded picture per call.
-const SmMediaSdkRuntime& GetSoftwareMediaSdk();
+const SmMediaSdkRuntime& GetMediaSdkRuntime();
 // For tests: puts a table in the place of the dispatcher. It must outlive all sessions; null restores the dispatcher.
 void ReplaceHardwareMediaSdk(const SmMediaSdkRuntime* runtime);
 

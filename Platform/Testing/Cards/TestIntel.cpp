@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "Platform/Graphics/GraphicsDevice.h"
-#include "Platform/Video/MediaSdkRuntime.h"
+#include "Platform/Testing/Cards/SoftwareMediaSdk.h"
 
 namespace NmPlatform {
 namespace {

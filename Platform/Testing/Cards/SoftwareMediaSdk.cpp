@@ -1,5 +1,5 @@
-// The software implementation of the Media SDK's decoding calls. Every call has finished when it returns: the picture
-// is written into the work frame, which is also the output frame, and no frame stays locked.
+#include "Platform/Testing/Cards/SoftwareMediaSdk.h"
+
 #include <memory>
 #include <new>
 #include <optional>
@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "Platform/Video/JpegDecoder.h"
-#include "Platform/Video/MediaSdkRuntime.h"
 #include "Platform/Video/VideoEngine.h"
 
 namespace NmPlatform {
