@@ -32,49 +32,56 @@ void WriteHeader(std::uint8_t* bytes, std::uint64_t size) {
     bytes[11] = 1;  // The key frame flag.
 }
 
-CmLiveDataQueue::CmSharedData Receive(CmMediaDataFactory& factory, std::uint64_t size, int properties) {
+// What a connection receives and queues. The host's thread makes a data object of it.
+struct SmReceived {
+    CmSharedByteBuffer packet;
+    std::unique_ptr<ImPropertySet> properties;
+};
+using CmQueue = CmLiveDataQueue<SmReceived>;
+
+void Receive(CmQueue& queue, std::uint64_t size, int properties) {
     CmMediaDataFactory::Bytes bytes(new std::uint8_t[size]);
     WriteHeader(bytes.get(), size);
     std::unique_ptr<CmPropertySet> set;
     if (properties > 0) set = std::make_unique<CmPropertySet>();
     for (int i = 0; i < properties; ++i)
         set->SetProperty(std::string(1, static_cast<char>('a' + i)), new CmInt64Property(i));
-    return CmLiveDataQueue::CmSharedData(
-        factory.CreateSingleMediaData(std::move(bytes), size, {}, std::move(set)).release());
+    const auto packet = CmMediaDataByteBufferFactory::CreateMediaDataByteBuffer(std::move(bytes), size);
+    queue.Push({packet, std::move(set)}, packet);
 }
 
-// Does what a host does: gets a clone, reads the first byte of its payload, and deletes it.
-void Read(const CmLiveDataQueue::CmSharedData& data) {
-    const std::unique_ptr<ImData> own(data->Clone());
-    Keep(static_cast<const ImMediaData&>(*own).GetMediaBodyPointer()[0]);
+// Does what a source and its host do: makes the data object, reads the first byte of its payload, and deletes it.
+void Read(CmMediaDataFactory& factory, SmReceived& received) {
+    const auto data = factory.CreateMediaDataFromPacket(received.packet, {}, std::move(received.properties));
+    Keep(static_cast<const ImMediaData&>(*data).GetMediaBodyPointer()[0]);
 }
 
 void OursOnOneThread(std::uint64_t size, int properties) {
     CmMediaDataFactory factory;
-    CmLiveDataQueue queue(InFlight);
+    CmQueue queue(InFlight);
     for (int i = 0; i < Packets; ++i) {
-        queue.Push(Receive(factory, size, properties));
-        CmLiveDataQueue::CmSharedData data;
-        if (queue.WaitForData(data, CmTimeSpan())) Read(data);
+        Receive(queue, size, properties);
+        SmReceived received;
+        if (queue.WaitForItem(received, CmTimeSpan())) Read(factory, received);
     }
 }
 
 void OursOnTwoThreads(std::uint64_t size) {
-    CmLiveDataQueue queue(InFlight);
+    CmQueue queue(InFlight);
     std::atomic<int> taken{0};
     std::thread host([&] {
-        CmLiveDataQueue::CmSharedData data;
+        CmMediaDataFactory factory;
+        SmReceived received;
         while (taken < Packets) {
-            if (queue.WaitForData(data, CmTimeSpan::FromSeconds(1))) Read(data);
+            if (queue.WaitForItem(received, CmTimeSpan::FromSeconds(1))) Read(factory, received);
             ++taken;
             taken.notify_one();
         }
     });
-    CmMediaDataFactory factory;
     for (int i = 0; i < Packets; ++i) {
         // Push never waits for the reader, so this loop limits the number of packets in the queue.
         for (int done = taken; i - done >= InFlight; done = taken) taken.wait(done);
-        queue.Push(Receive(factory, size, 0));
+        Receive(queue, size, 0);
     }
     host.join();
 }
