@@ -21,6 +21,17 @@ auto HasAlternateId(const std::string& alternateId) {
 
 // --- Records ---
 
+// The stored locations are compared first, so that a dead disk is not accessed for every other bank. A match is then
+// confirmed on the disk, because inode numbers are reused.
+bool CmBankManager::SmRecord::IsAt(const CmDirectory& other, const CmDirectoryLocation& place) const {
+    return directory == other || (place.IsSameAs(*location) && place.IsSameAs(CmDirectoryLocation(directory)));
+}
+
+bool CmBankManager::SmRecord::Overlaps(const CmDirectory& other, const CmDirectoryLocation& place) const {
+    return directory.IsSubdirectoryOf(other) || other.IsSubdirectoryOf(directory) ||
+           (place.Overlaps(*location) && place.Overlaps(CmDirectoryLocation(directory)));
+}
+
 const CmBankManager::SmRecord* CmBankManager::FindRecord(const CmDirectory& directory) const {
     for (const SmRecord& record : mRecords)
         if (record.directory == directory) return &record;
@@ -119,8 +130,10 @@ std::vector<SmBankDiskSpace> CmBankManager::GetBanks() const {
 CmBanksByVolume CmBankManager::GetBanksByVolume() const {
     CmBanksByVolume volumes;
     for (const SmRecord& record : CopyBanks()) {
-        const auto place = volumes.try_emplace(record.volumeName, SmVolumeBanks{record.bank->GetPath(), {}}).first;
-        place->second.banks.push_back(record.bank.get());
+        SmVolumeBanks& volume =
+            volumes.try_emplace(record.volumeName, SmVolumeBanks{record.bank->GetPath(), {}}).first->second;
+        volume.banks.push_back(record.bank.get());
+        volume.isSilent |= record.isSilent;
     }
     for (const SmVolume& volume : CmDatabaseStorage::GetFixedVolumes())
         volumes.try_emplace(volume.name, SmVolumeBanks{volume.rootPath, {}});
@@ -137,17 +150,13 @@ bool CmBankManager::VerifyDirectoryAsNewBank(const CmDirectory& directory, ImSto
 
         // This comes first so that no folder is created inside a bank, where it would look like a table.
         const CmDirectoryLocation location(directory);
-        for (const SmRecord& record : banks) {
-            const CmDirectoryLocation ofBank(record.directory);
-            if (record.bank->RefersToSameLocation(directory, nullptr) || location.IsSameAs(ofBank) ||
-                location.Overlaps(ofBank))
-                return false;
-        }
+        for (const SmRecord& record : banks)
+            if (record.IsAt(directory, location) || record.Overlaps(directory, location)) return false;
         // If a network share is mounted twice, only a probe file shows that both mounts are the same directory.
         if (!existed) storage.CreateDirectory(directory, SmRecursion::Recursive);
         storage.TouchFile(directory, IdentityCheckFileName);
         const bool taken = std::any_of(banks.begin(), banks.end(), [&](const SmRecord& record) {
-            return record.bank->RefersToSameLocation(directory, IdentityCheckFileName);
+            return !record.isSilent && record.bank->RefersToSameLocation(directory, IdentityCheckFileName);
         });
         storage.DeleteFileIfExists(directory, IdentityCheckFileName);
         if (!existed) storage.RemoveDirectory(directory, SmRecursion::NotRecursive);
@@ -269,25 +278,15 @@ std::optional<CmBankManager::CmOpening> CmBankManager::BeginOpening(const SmBank
 
 void CmBankManager::CheckPlace(const SmBankInfo& info, const CmDirectoryLocation& location) const {
     const CmDirectory directory(info.path);
-    // The stored locations are compared first, so that a dead disk is not accessed for every other bank. A match is
-    // then confirmed on the disk, because inode numbers are reused.
-    const auto isSame = [&](const SmRecord& record) {
-        return record.directory == directory ||
-               (location.IsSameAs(*record.location) && location.IsSameAs(CmDirectoryLocation(record.directory)));
-    };
-    const auto overlaps = [&](const SmRecord& record) {
-        return record.directory.IsSubdirectoryOf(directory) || directory.IsSubdirectoryOf(record.directory) ||
-               (location.Overlaps(*record.location) && location.Overlaps(CmDirectoryLocation(record.directory)));
-    };
     for (const SmRecord& record : mRecords)
-        if ((record.IsInUse() || record.state == SmBankState::Leaving) && isSame(record))
+        if ((record.IsInUse() || record.state == SmBankState::Leaving) && record.IsAt(directory, location))
             NM_THROW(CmError, "Bank '" + info.path + "' has already been added!");
     if (IsAlternateIdInUse(info.alternateId))
         NM_THROW(CmError, "Alternateid '" + info.alternateId + "' is already in use.");
     for (const SmRecord& record : mRecords) {
         if (record.state == SmBankState::Absent || record.state == SmBankState::Unavailable) continue;
         // If both were added, the outer bank would treat the inner one as one of its tables.
-        if (!isSame(record) && overlaps(record))
+        if (!record.IsAt(directory, location) && record.Overlaps(directory, location))
             NM_THROW(CmError,
                      "Cannot add a bank '" + info.path + "' overlaps bank '" + record.directory.GetPath() + "'!");
     }

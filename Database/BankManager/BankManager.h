@@ -51,6 +51,7 @@ struct SmBankDiskSpace {
 struct SmVolumeBanks {
     std::string path;  // The first bank on the volume, or the volume's mount point if it has no bank.
     std::vector<ImStorageBank*> banks;
+    bool isSilent = false;  // The disk does not answer, so do not ask it.
 };
 // The key is the volume name.
 using CmBanksByVolume = std::map<std::wstring, SmVolumeBanks>;
@@ -192,6 +193,8 @@ private:
         std::string givenPath{};
         SmBankConfigurationUpdate pendingConfiguration{};
 
+        bool IsAt(const CmDirectory& other, const CmDirectoryLocation& place) const;
+        bool Overlaps(const CmDirectory& other, const CmDirectoryLocation& place) const;
         bool IsInUse() const { return state == SmBankState::Arriving || state == SmBankState::InUse; }
         bool IsUnavailable() const {
             return state == SmBankState::Unavailable || (!IsInUse() && next == SmBankState::Unavailable);

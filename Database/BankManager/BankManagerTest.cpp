@@ -23,9 +23,10 @@ protected:
     SmBankInfo Describe(const std::string& name, SmBankValue value = SmBankValue::KeepTrying) const {
         return {.path = mFolder / name, .alternateId = name, .password = "pw", .value = value};
     }
-    std::unique_ptr<ImStorageBank> Create(const std::string& name) {
-        auto bank = std::make_unique<CmStorageBank>(std::make_shared<CmStorage>(), mFolder / name, name,
-                                                    SmDisplayNames::Off, SmBankAccess::ReadWrite, mEvents);
+    std::unique_ptr<ImStorageBank> Create(const std::string& name,
+                                          std::shared_ptr<ImStorage> storage = std::make_shared<CmStorage>()) {
+        auto bank = std::make_unique<CmStorageBank>(std::move(storage), mFolder / name, name, SmDisplayNames::Off,
+                                                    SmBankAccess::ReadWrite, mEvents);
         VoidTableDatabase noCatalogue;
         bank->HasBankContents() ? bank->OpenExisting("pw", noCatalogue, nullptr) : bank->OpenNew("pw");
         return bank;
@@ -82,6 +83,24 @@ TEST_F(BankManager, RecognizesAnAddedBankUnderAnyPath) {
     EXPECT_TRUE(mManager.VerifyDirectoryAsNewBank(mFolder / "bank2", storage));
     EXPECT_FALSE(fs::exists(mFolder / "bank2"));
     EXPECT_FALSE(mManager.VerifyDirectoryAsNewBank(std::string("relative"), storage));
+}
+
+TEST_F(BankManager, VerifiesADirectoryWithoutADiskThatDoesNotAnswer) {
+    struct SmDisk : CmStorage {
+        bool FileExists(const NmFile::CmDirectory& directory, const std::string& name) override {
+            EXPECT_FALSE(isSilent) << "This would wait for the disk.";
+            return CmStorage::FileExists(directory, name);
+        }
+        bool isSilent = false;
+    };
+    const auto disk = std::make_shared<SmDisk>();
+    auto opening = Begin("silent");
+    mManager.PutIntoUse(*opening, Create("silent", disk));
+    mManager.NoteSilence(mManager.FindExistingBank(mFolder / "silent"), true);
+    disk->isSilent = true;
+    CmStorage storage;
+    EXPECT_TRUE(mManager.VerifyDirectoryAsNewBank(mFolder / "new", storage));
+    EXPECT_FALSE(mManager.VerifyDirectoryAsNewBank(mFolder / "silent/new", storage));
 }
 
 TEST_F(BankManager, LetsOneThreadOpenADirectoryOrAnId) {

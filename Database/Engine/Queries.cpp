@@ -92,6 +92,8 @@ std::list<SmFilesystemDiskUsage> CmQueries::BuildFilesystemDiskUsage() const {
             usage.locked += mContext.archiveMap.GetLockedArchiveSizeOfBank(bank);
         }
         const CmDirectory directory(volume.second.path);
+        usage.root = directory.GetPath();
+        if (volume.second.isSilent) continue;
         const SmDiskSpace space = CmDatabaseStorage::GetSpace(directory);
         usage.root = directory.GetRoot();
         usage.available = space.available;
