@@ -49,8 +49,11 @@ void CmFolderSwap::MarkFolders() {
     SmTableConfiguration settings = mLive.GetConfiguration();
     settings.archiveSource = mLive.GetName();
     mLive.GetTableBank()->SaveConfiguration(settings);
-    // A client may have changed the settings since the archive's folder was made with them.
-    if (mArchive.GetConfiguration() != settings) mArchive.GetTableBank()->SaveConfiguration(settings);
+    // A client may have changed the settings since the archive's folder was made with them. That folder has the age of
+    // the next live table already.
+    const SmTableConfiguration made = mArchive.GetConfiguration();
+    settings.metaData[RecordingTimeKey] = made.metaData.at(RecordingTimeKey);
+    if (made != settings) mArchive.GetTableBank()->SaveConfiguration(settings);
 }
 
 void CmFolderSwap::Move(const CmDirectory& source, const CmDirectory& target, SmReplacement replacement) {
