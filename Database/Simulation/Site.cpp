@@ -371,8 +371,9 @@ void CmSite::Compare(SmCamera& camera) {
 
 std::size_t CmSite::Read(const SmCamera& camera, CmCursor& cursor) {
     const std::vector<SmExpectedRecord>& records = camera.expected.records;
-    const CmColumnId columns[] = {cursor.GetColumnId(MediaColumnName), cursor.GetColumnId(MotionColumnName)};
-    SmRecordRequest requests[2];
+    const CmColumnId columns[] = {cursor.GetColumnId(MediaColumnName), cursor.GetColumnId(MotionColumnName),
+                                  cursor.GetColumnId(CommitSequenceColumnName)};
+    SmRecordRequest requests[std::size(columns)];
     cursor.GetRecords(columns, requests);
     const auto payload = requests[0].record->GetPayload();
     const std::string text(payload.begin(), payload.end());
@@ -382,6 +383,8 @@ std::size_t CmSite::Read(const SmCamera& camera, CmCursor& cursor) {
         throw std::runtime_error(camera.name + " has a damaged record " + text);
     if (records[number].hasMotion && !requests[1].record)
         throw std::runtime_error(camera.name + " lacks the motion of record " + std::to_string(number));
+    if (!requests[2].record)
+        throw std::runtime_error(camera.name + " has record " + std::to_string(number) + " in no sequence");
     return number;
 }
 
