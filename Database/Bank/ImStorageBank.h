@@ -106,6 +106,8 @@ public:
 
     virtual std::shared_ptr<CmTableBank> CreateTableBank(const std::string& name, const std::string& description,
                                                          const std::string& group, const std::string& deviceType) = 0;
+    // Registers a table without looking at its folder. Throws if the name, a column or the password is invalid.
+    virtual std::shared_ptr<CmTableBank> AddTableBank(SmTableBankCacheInformation information) = 0;
     // Opens a table folder. A damaged folder is reported in the open result; system failures and cryptographic errors
     // throw. A table whose opening was stopped is not registered.
     virtual LoadedTableEntry OpenTableBankForRepair(const std::string& name, SmRepairInfo* repairInfo,

@@ -31,7 +31,7 @@ void StorageBankLoader::Post(SmEventId id, SmSeverity severity, const std::strin
 void StorageBankLoader::AddTable(SmTableBankCacheInformation& information, LoadResult& result) {
     LoadedTableEntry& entry = result.tables.emplace_back();
     entry.name = information.name;
-    entry.tableBank = mSink.AddTableBank(std::move(information));
+    entry.tableBank = mBank.AddTableBank(std::move(information));
 }
 
 // --- The cache file ---

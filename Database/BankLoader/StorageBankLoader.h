@@ -20,8 +20,6 @@ namespace NmDatabase {
 class IStorageBankLoaderSink {
 public:
     virtual ~IStorageBankLoaderSink() = default;
-    // Registers a table without looking at its folder. Throws if the name, a column or the password is invalid.
-    virtual std::shared_ptr<CmTableBank> AddTableBank(SmTableBankCacheInformation information) = 0;
     // Drops the tables of a source that failed.
     virtual void ClearTableBanks() = 0;
     virtual void CacheFileRead() = 0;

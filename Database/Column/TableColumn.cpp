@@ -222,8 +222,9 @@ void CmTableColumn::ReopenCursors() { ReopenCursors(CmReadCursor::SmIfGone::Inva
 
 void CmTableColumn::ReopenCursors(CmReadCursor::SmIfGone ifGone) {
     const CmColumnLock lock(mData->lock);
-    for (const std::unique_ptr<CmReadCursor>& cursor : mReadCursors) cursor->Reopen(ifGone);
+    // The writer comes first, because it makes the files of a new column.
     if (mWriteCursor && mWriteCursor->IsOpen()) mWriteCursor->Reopen();
+    for (const std::unique_ptr<CmReadCursor>& cursor : mReadCursors) cursor->Reopen(ifGone);
 }
 
 std::uint64_t CmTableColumn::GetNumberOfRecords(SmVisibility visibility) const {

@@ -94,6 +94,23 @@ void CmColumnBank::CreateDirectoryIfMissing() {
     mParent.GetDirectory().Sync();
 }
 
+bool CmColumnBank::IsNew() const {
+    if (GetFile(PrimaryIndexFileName).GetState() != NmFile::SmFileState::Missing) return false;
+    const CmDirectory directory = GetDirectory();
+    return CmDatabaseStorage::DirectoryExists(directory) && CmDatabaseStorage::CountFiles(directory) == 0;
+}
+
+void CmColumnBank::CreateFirstIndexFiles() {
+    try {
+        if (!IsNew()) return;
+        BeginChange();
+        WriteFirstIndexFiles(GetDirectory());
+        AllocateSpace(EmptyIndexSize<SmPrimaryHeader> + EmptyIndexSize<SmCompoundHeader>);
+    } catch (const CmError&) {
+        // The first writer makes them.
+    }
+}
+
 void CmColumnBank::CreateEmptyIndexFiles(const SmBlockFileSettings& settings) {
     SmPrimaryHeader primaryHeader;
     SmCompoundHeader compoundHeader;

@@ -73,6 +73,10 @@ public:
     // Measures the folder on the disk.
     std::uint64_t GetDirectorySize() const { return GetDirectory().GetSize(); }
     void CreateDirectoryIfMissing();
+    // Returns true if the folder has no files. It then counts as a closed column without records.
+    bool IsNew() const;
+    // Gives a new column its index files. It does nothing if there are any files, and ignores failures.
+    void CreateFirstIndexFiles();
     void CreateEmptyIndexFiles(const SmBlockFileSettings& settings);
     // These two use neither an object nor its parent, and report no space.
     // Writes the index files of a column without records into its new folder. It does not sync them, because the next

@@ -138,9 +138,13 @@ void ReadIndex(const CmRandomAccessFile& file, std::uint32_t, SmCompoundHeader& 
 }
 
 template <class Header, class Entry>
-void LoadReadOnly(const CmFile& path, const SmBlockFileSettings& settings, Header& header,
+void LoadReadOnly(const CmColumnBank& column, const CmFile& path, const SmBlockFileSettings& settings, Header& header,
                   std::vector<Entry>& entries) {
-    if (!path.IsRegular()) ThrowNotFound<Header>(path);
+    if (!path.IsRegular()) {
+        if (!column.IsNew()) ThrowNotFound<Header>(path);
+        header = {};
+        return entries.clear();
+    }
     const CmRandomAccessFile file = Open(path, SmOpenMode::OpenExisting, SmAccess::Read, settings);
     ReadIndex(file, SmAccess::Read, header, entries);
     CheckClosed(file);
@@ -159,7 +163,7 @@ public:
               std::uint64_t openCount, std::uint64_t readOnlyCount) {
         if (!mPath.IsRegular()) {
             CheckMissingOrRegular(mPath);
-            if (openCount != 0) ThrowNotFound<Header>(mPath);
+            if (openCount != 0 && !mColumn.IsNew()) ThrowNotFound<Header>(mPath);
             header = {};
             entries.clear();
             return Create(allocator, settings);
@@ -206,12 +210,12 @@ public:
                 write(OpenMarker);
                 if (IsPrimary) file.Sync();
             }
-            if (IsPrimary) mColumn.mUnsynced.Sync(mColumn.GetDirectory());
+            if (IsPrimary) mColumn.mUnsynced.Sync(mColumn.GetDirectory(), /*hasRecords=*/header.count != 0);
+            // "CLOS" itself may reach the disk later, because a power cut then costs only a repair.
             if (fitsSector)
                 write(ClosedMarker);
             else
                 file.WriteAt(size - MarkerSize, ClosedMarker, MarkerSize);
-            if (IsPrimary) file.Sync();
             file.Close();
             return true;
         } catch (const CmError&) {
@@ -242,10 +246,9 @@ private:
 
     void Create(IFileSpace& allocator, const SmBlockFileSettings& settings) {
         mColumn.BeginChange();
+        if (IsPrimary && !mColumn.IsNew()) mColumn.mUnsynced.NoteEverything();
         const CmRandomAccessFile file = Open(mPath, SmOpenMode::CreateNew, SmAccess::Write, settings);
-        mColumn.mUnsynced.NoteNamesChanged();
-        NoteWritten();
-        if (IsPrimary) mColumn.mUnsynced.NoteEverything();
+        if (!IsPrimary) mColumn.mUnsynced.NoteNewIndex(mName);
         try {
             WriteEmptyIndex(file);
         } catch (const CmError&) {
@@ -268,11 +271,8 @@ private:
             NM_THROW(CmFileError, step + Describe<Header>(mPath.GetPath()) + "!", CmFileError::WriteFile, cause);
         }
         try {
+            // There is no "CLOS" on the disk that this would have to replace, so it is not synced.
             file.WriteAt(sizeof header, OpenMarker, MarkerSize);
-            if (IsPrimary) {
-                file.Sync();
-                mColumn.GetDirectory().Sync();
-            }
         } catch (const CmError& cause) {
             ThrowMarkerError(cause);
         }
@@ -299,7 +299,7 @@ bool CmColumnBank::VerifyTableIntegrity(const CmFile& file, const SmBlockFileSet
 
 void CmColumnBank::LoadPrimaryTableReadOnly(const SmBlockFileSettings& settings, SmPrimaryHeader& header,
                                             std::vector<SmPrimaryEntry>& entries) const {
-    LoadReadOnly(GetFile(PrimaryIndexFileName), settings, header, entries);
+    LoadReadOnly(*this, GetFile(PrimaryIndexFileName), settings, header, entries);
 }
 
 void CmColumnBank::LoadPrimaryTableReadWrite(IFileSpace& allocator, const SmBlockFileSettings& settings,
@@ -314,7 +314,7 @@ bool CmColumnBank::SavePrimaryTable(const SmBlockFileSettings& settings, const S
 }
 
 bool CmColumnBank::VerifyPrimaryTableIntegrity(const SmBlockFileSettings& settings) const {
-    return VerifyTableIntegrity(GetFile(PrimaryIndexFileName), settings);
+    return IsNew() || VerifyTableIntegrity(GetFile(PrimaryIndexFileName), settings);
 }
 
 void CmColumnBank::DeletePrimaryTable(IFileSpace& allocator) {
@@ -326,7 +326,7 @@ void CmColumnBank::DeletePrimaryTable(IFileSpace& allocator) {
 
 void CmColumnBank::LoadSecondaryTableReadOnly(const SmBlockFileSettings& settings, SmSecondaryHeader& header,
                                               std::vector<SmSecondaryEntry>& entries, std::uint32_t number) const {
-    LoadReadOnly(GetFile(GetSecondaryIndexFileName(number)), settings, header, entries);
+    LoadReadOnly(*this, GetFile(GetSecondaryIndexFileName(number)), settings, header, entries);
 }
 
 void CmColumnBank::LoadSecondaryTableReadWrite(IFileSpace& allocator, const SmBlockFileSettings& settings,
@@ -385,7 +385,7 @@ void CmColumnBank::DeleteSecondaryTable(IFileSpace& allocator, std::uint32_t num
 
 void CmColumnBank::LoadCompoundTableReadOnly(const SmBlockFileSettings& settings, SmCompoundHeader& header,
                                              std::vector<SmCompoundEntry>& entries) const {
-    LoadReadOnly(GetCompoundTableFile(), settings, header, entries);
+    LoadReadOnly(*this, GetCompoundTableFile(), settings, header, entries);
 }
 
 void CmColumnBank::LoadCompoundTableReadWrite(IFileSpace& allocator, const SmBlockFileSettings& settings,
@@ -400,7 +400,7 @@ bool CmColumnBank::SaveCompoundTable(const SmBlockFileSettings& settings, const 
 }
 
 bool CmColumnBank::VerifyCompoundTableIntegrity(const SmBlockFileSettings& settings) const {
-    return VerifyTableIntegrity(GetCompoundTableFile(), settings);
+    return IsNew() || VerifyTableIntegrity(GetCompoundTableFile(), settings);
 }
 
 void CmColumnBank::DeleteCompoundTable(IFileSpace& allocator) {

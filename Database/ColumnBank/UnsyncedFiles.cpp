@@ -10,20 +10,22 @@ void CmUnsyncedFiles::CheckForLostWrite(const NmFile::CmDirectory& directory) co
                  CmFileError::WriteFile);
 }
 
-void CmUnsyncedFiles::Sync(const NmFile::CmDirectory& directory) {
+void CmUnsyncedFiles::Sync(const NmFile::CmDirectory& directory, bool hasRecords) {
     CheckForLostWrite(directory);
+    if (!hasRecords && !mDeleted && !mEverything) return;
     if (mEverything) {
         directory.SyncTree();
     } else {
         for (const auto& each : mFiles) {
+            if (each.second == SmState::NewIndex) continue;
             // A file can be missing, because a repair deletes and renames files without noting it here.
             const NmFile::CmFile file(directory.GetPath(), each.first);
             if (file.IsRegular()) file.Sync();
         }
         if (mNamesChanged) directory.Sync();
     }
-    std::erase_if(mFiles, [](const auto& each) { return each.second == SmState::Written; });
-    mNamesChanged = mEverything = false;
+    std::erase_if(mFiles, [](const auto& each) { return each.second != SmState::Lent; });
+    mNamesChanged = mDeleted = mEverything = false;
 }
 
 }  // namespace NmDatabase

@@ -11,12 +11,22 @@ namespace NmDatabase {
 
 class CmUnsyncedFiles {
 public:
-    // The file was created or written, and is not being written any more.
-    void NoteWritten(const std::string& name) { mFiles[name] = SmState::Written; }
+    // The file was written, and is not being written any more.
+    void NoteWritten(const std::string& name) {
+        SmState& state = mFiles.try_emplace(name, SmState::Written).first->second;
+        if (state != SmState::NewIndex) state = SmState::Written;
+    }
+    // The file is never synced before "CLOS". If a power cut takes it or a part of it, it has no "CLOS" of its own, and
+    // is made again from the blocks.
+    void NoteNewIndex(const std::string& name) {
+        mFiles[name] = SmState::NewIndex;
+        NoteNamesChanged();
+    }
     // The file may be written at any time until NoteWritten or NoteDeleted is called for it.
     void NoteLent(const std::string& name) { mFiles[name] = SmState::Lent; }
     void NoteDeleted(const std::string& name) {
         mFiles.erase(name);
+        mDeleted = true;
         NoteNamesChanged();
     }
     void NoteNamesChanged() { mNamesChanged = true; }
@@ -32,13 +42,15 @@ public:
 
     // These throw NmFile::CmFileError.
     void CheckForLostWrite(const NmFile::CmDirectory& directory) const;
-    void Sync(const NmFile::CmDirectory& directory);
+    // A column that never had records has none to lose, so nothing is synced for it.
+    void Sync(const NmFile::CmDirectory& directory, bool hasRecords);
 
 private:
-    enum class SmState { Written, Lent };
+    enum class SmState { Written, Lent, NewIndex };
 
     std::map<std::string, SmState> mFiles;
     bool mNamesChanged = false;
+    bool mDeleted = false;
     bool mEverything = false;
     bool mLostWrite = false;
 };

@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::size_t MovesInASwap = 3;
 
-// Tells whether the folder was moved although the move threw an error. That happens if only the final sync failed.
+// Tells whether the folder was moved although the move threw an error, as it can on a network disk.
 bool HasMoved(const CmDirectory& source, const CmDirectory& target) {
     bool moved = false;
     Attempt([&] { moved = !CmDatabaseStorage::DirectoryExists(source) && CmDatabaseStorage::DirectoryExists(target); });
@@ -17,20 +17,23 @@ bool HasMoved(const CmDirectory& source, const CmDirectory& target) {
 
 }  // namespace
 
-void CmFolderSwap::Run() {
+void CmFolderSwap::Run(const SmTableBankCacheInformation& archived, const SmTableConfiguration& continued) {
     ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(mLive);
     const CmDirectory temporary = bank.GetDirectory() + mTemporaryName;
     bank.BeginChange();
     mLifeCycle.AddToTableDatabase(bank, mTemporaryName, RecoveryAction::ResolveTemporary);
     try {
         mLifeCycle.UpdateTableDatabase(mLive, RecoveryAction::ResolveTemporary);
-        MarkFolders();
-        // The second move syncs the first one too.
-        Move(mLive.GetDirectory(), temporary, SmReplacement::Eventual);
-        Move(mArchive.GetDirectory(), mLive.GetDirectory(), SmReplacement::Durable);
+        mLive.GetTableBank()->SaveConfigurationWithCache(archived);
+        Move(mLive.GetDirectory(), temporary);
+        Move(mArchive.GetDirectory(), mLive.GetDirectory());
+        // Otherwise a power cut could leave the live table's settings in a folder with the archive's name.
+        bank.GetDirectory().Sync();
+        mArchive.GetTableBank()->SaveConfigurationOf(*mLive.GetTableBank(), continued);
         mLifeCycle.UpdateTableDatabaseState(mLive, RecoveryAction::Repair);
         mLifeCycle.UpdateTableDatabaseState(mArchive, RecoveryAction::Repair);
-        Move(temporary, mArchive.GetDirectory(), SmReplacement::Durable);
+        Move(temporary, mArchive.GetDirectory());
+        bank.GetDirectory().Sync();
     } catch (const CmError&) {
         if (mMoves.size() == MovesInASwap)
             mState = SmState::Swapped;
@@ -42,26 +45,9 @@ void CmFolderSwap::Run() {
     mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), mTemporaryName);
 }
 
-// Stores the live table's name as the archive source in both folders, so that recovery can tell them apart after a
-// crash. The folder that is then at the live table's path names itself, which loading corrects. The other is an
-// archive.
-void CmFolderSwap::MarkFolders() {
-    SmTableConfiguration settings = mLive.GetConfiguration();
-    settings.archiveSource = mLive.GetName();
-    mLive.GetTableBank()->SaveConfiguration(settings);
-    // A client may have changed the settings since the archive's folder was made with them. That folder has the age of
-    // the next live table already.
-    const SmTableConfiguration made = mArchive.GetConfiguration();
-    settings.metaData[RecordingTimeKey] = made.metaData.at(RecordingTimeKey);
-    if (made != settings) mArchive.GetTableBank()->SaveConfiguration(settings);
-}
-
-void CmFolderSwap::Move(const CmDirectory& source, const CmDirectory& target, SmReplacement replacement) {
+void CmFolderSwap::Move(const CmDirectory& source, const CmDirectory& target) {
     try {
-        if (replacement == SmReplacement::Durable)
-            MoveDirectoryWithRetry(source, target);
-        else
-            RetryWithDelay([&] { source.Move(target); });
+        RetryWithDelay([&] { source.Move(target); });
     } catch (const CmError&) {
         if (HasMoved(source, target)) mMoves.emplace_back(source, target);
         throw;

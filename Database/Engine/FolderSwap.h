@@ -29,13 +29,13 @@ public:
           mArchive(archive),
           mTemporaryName(std::move(temporaryName)) {}
 
-    // Throws NmError::CmError, also for a failure after the last rename. GetState tells where the folders are.
-    void Run();
+    // Also stores the settings: `archived` in the folder with the records, and `continued` in the new one. Throws
+    // NmError::CmError, also for a failure after the last rename. GetState tells where the folders are.
+    void Run(const SmTableBankCacheInformation& archived, const SmTableConfiguration& continued);
     SmState GetState() const { return mState; }
 
 private:
-    void MarkFolders();
-    void Move(const NmFile::CmDirectory& source, const NmFile::CmDirectory& target, SmReplacement replacement);
+    void Move(const NmFile::CmDirectory& source, const NmFile::CmDirectory& target);
     void Undo(const ImStorageBank& bank);
 
     CmEngineContext& mContext;

@@ -131,20 +131,36 @@ CmTablePtr CmTableLifeCycle::RegisterNewTable(std::unique_ptr<CmTable>&& table) 
     return mContext.tables.AddTable(name, std::move(table));
 }
 
-std::unique_ptr<CmTable> CmTableLifeCycle::CreateTableFromSettings(ImStorageBank& bank,
-                                                                   const SmTableBankCacheInformation& settings) {
-    CheckNewTable(bank, settings.name);
-    AddToTableDatabase(bank, settings.name, RecoveryAction::Delete);
+template <class Create>
+std::unique_ptr<CmTable> CmTableLifeCycle::CreateUnregisteredTable(ImStorageBank& bank, const std::string& name,
+                                                                   const Create& create) {
+    CheckNewTable(bank, name);
+    AddToTableDatabase(bank, name, RecoveryAction::Delete);
     try {
         bank.BeginChange();
+        return mContext.CreateTable(create());
+    } catch (const CmError&) {
+        DiscardNewFolder(bank, name);
+        throw;
+    }
+}
+
+std::unique_ptr<CmTable> CmTableLifeCycle::CreateTableFromSettings(ImStorageBank& bank,
+                                                                   const SmTableBankCacheInformation& settings) {
+    return CreateUnregisteredTable(bank, settings.name, [&] {
         CmTableBank::CreateTableFolder(settings, bank.GetDirectory());
         const std::shared_ptr<CmTableBank> tableBank = bank.CreateTableBankFromRepair(settings.name);
         bank.AttachTableBank(tableBank);
-        return mContext.CreateTable(tableBank);
-    } catch (const CmError&) {
-        DiscardNewFolder(bank, settings.name);
-        throw;
-    }
+        return tableBank;
+    });
+}
+
+std::unique_ptr<CmTable> CmTableLifeCycle::CreateTableWithoutFiles(ImStorageBank& bank,
+                                                                   const SmTableBankCacheInformation& settings) {
+    return CreateUnregisteredTable(bank, settings.name, [&] {
+        CmTableBank::CreateEmptyFolders(settings, bank.GetDirectory());
+        return bank.AddTableBank(settings);
+    });
 }
 
 // The new table's row will tell recovery to delete the folder until the table is complete. So this makes sure that

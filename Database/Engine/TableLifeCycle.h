@@ -29,6 +29,8 @@ public:
     // registered, and its row says Delete. The caller holds the bank's write lock, or has reserved the name of a
     // registered table of the same bank.
     std::unique_ptr<CmTable> CreateTableFromSettings(ImStorageBank& bank, const SmTableBankCacheInformation& settings);
+    // The same, but the folder gets no files, not even its configuration.
+    std::unique_ptr<CmTable> CreateTableWithoutFiles(ImStorageBank& bank, const SmTableBankCacheInformation& settings);
     // Throws, and leaves the table with the caller, if its bank is being removed or its name is taken by now.
     CmTablePtr RegisterNewTable(std::unique_ptr<CmTable>&& table);
     // Takes back a table that this operation has created, registered or not. Never throws NmError::CmError.
@@ -101,6 +103,9 @@ public:
     void ChangeTable(CmTable& table, RecoveryAction action, const std::function<void()>& change);
 
 private:
+    template <class Create>
+    std::unique_ptr<CmTable> CreateUnregisteredTable(ImStorageBank& bank, const std::string& name,
+                                                     const Create& create);
     void CheckNewTable(ImStorageBank& bank, const std::string& name);
     void DiscardNewFolder(ImStorageBank& bank, const std::string& name);
     CmTablePtr CreateAndOpenTable(const SmCreateTable& request, RecoveryAction action);

@@ -28,7 +28,6 @@ public:
             return false;
         }
     }
-    bool HasError() const { return mError != nullptr; }
     void Throw() const {
         if (mError) std::rethrow_exception(mError);
     }
@@ -37,13 +36,33 @@ private:
     std::exception_ptr mError;
 };
 
-// The age of the live table that follows this one.
-CmTimeStamp GetAgeOfSuccessor(const CmTable& live) {
-    const CmTimeStamp following = live.GetRecordingTime() + CmTimeSpan::FromMilliseconds(1);
-    return live.HasWriteCursor() ? std::max(following, CmTimeStamp(SmStampKind::Now)) : following;
+void WaitUntilFree(NmThread::CmCriticalSection& lock) { const CmScopedCriticalSectionLock wait(lock); }
+
+std::string ToText(CmTimeStamp time) { return std::to_string(time.GetAsMilliseconds()); }
+
+// What the live table's folder is as an archive, from which the empty columns will be deleted.
+SmTableBankCacheInformation DescribeArchive(const CmTable& live, const std::string& name,
+                                            const std::vector<std::string>& emptyColumns) {
+    SmTableBankCacheInformation archive = live.GetTableBank()->GetCacheInformation();
+    archive.name = name;
+    archive.configuration.archiveSource = live.GetName();
+    archive.configuration.metaData[RecordingTimeKey] = ToText(live.GetRecordingTime());
+    std::erase_if(archive.columns, [&](const SmColumnInformation& column) {
+        const bool isEmpty = std::count(emptyColumns.begin(), emptyColumns.end(), column.name) != 0;
+        if (isEmpty) archive.size -= column.size;
+        return isEmpty;
+    });
+    return archive;
 }
 
-void WaitUntilFree(NmThread::CmCriticalSection& lock) { const CmScopedCriticalSectionLock wait(lock); }
+// The settings with which the live table continues. Only its age differs.
+SmTableConfiguration GetFollowingSettings(const CmTable& live) {
+    SmTableConfiguration settings = live.GetConfiguration();
+    CmTimeStamp age = live.GetRecordingTime() + CmTimeSpan::FromMilliseconds(1);
+    if (live.HasWriteCursor()) age = std::max(age, CmTimeStamp(SmStampKind::Now));
+    settings.metaData[RecordingTimeKey] = ToText(age);
+    return settings;
+}
 
 }  // namespace
 
@@ -96,14 +115,13 @@ std::string CmTableSplitter::ReserveFreeName(const CmTable& live, const std::str
     });
 }
 
-// The archive gets all columns of the live table, because the two tables then exchange their folders.
+// The archive gets all columns of the live table, because the two tables then exchange their folders. The new folder
+// has no files until it is the live table's, so there is nothing in it that has to reach the disk first.
 std::unique_ptr<CmTable> CmTableSplitter::CreateArchive(const CmTable& live, const std::string& name) {
     SmTableBankCacheInformation settings{name, 0, {}, live.GetConfiguration()};
     settings.configuration.archiveSource = live.GetName();
-    // The folder will be the live table's. A power cut may lose what is saved after the exchange.
-    settings.configuration.metaData[RecordingTimeKey] = std::to_string(GetAgeOfSuccessor(live).GetAsMilliseconds());
     for (const std::string& column : live.GetColumnNames()) settings.columns.push_back({.name = column});
-    return mLifeCycle.CreateTableFromSettings(mContext.banks.FindExistingBank(live.GetParentPath()), settings);
+    return mLifeCycle.CreateTableWithoutFiles(mContext.banks.FindExistingBank(live.GetParentPath()), settings);
 }
 
 void CmTableSplitter::SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable> newArchive,
@@ -152,15 +170,24 @@ void CmTableSplitter::SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable>
 void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive, CmFolderSwap& swap,
                                        SmContinuity continuity) {
     CmFirstError error;
-    std::optional<CmScopedTableOpen> open;
-    std::optional<CmTableSplit> split;
+    const bool done = error.Try([&] { HandOverRecords(live, archive, swap, continuity); });
+    if (swap.GetState() != CmFolderSwap::SmState::Swapped) return error.Throw();
+    // After a failure, the object may not know what its files hold, so the next opening of the bank examines them.
+    if (done) error.Try([&] { mLifeCycle.UpdateTableDatabase(*archive, RecoveryAction::None); });
+    error.Try([&] { mContext.catalogue.UpdateTableDatabaseData(live); });
+    error.Throw();
+}
+
+void CmTableSplitter::HandOverRecords(CmTable& live, const CmTablePtr& archive, CmFolderSwap& swap,
+                                      SmContinuity continuity) {
     Attempt([&] { live.NoteArrival(); });  // Buffered records can still be committed in the archive.
-    const CmTimeStamp recordingTime = live.GetRecordingTime(), following = GetAgeOfSuccessor(live);
-    error.Try([&] {
-        open.emplace(*archive);
-        split.emplace(live, *archive);
-        swap.Run();
-    });
+    const CmScopedTableOpen open(*archive);
+    std::optional<CmTableSplit> split(std::in_place, live, *archive);
+    const std::vector<std::string> emptyColumns = split->GetEmptyColumns();
+    const SmTableBankCacheInformation archived = DescribeArchive(live, archive->GetName(), emptyColumns);
+    const SmTableConfiguration continued = GetFollowingSettings(live);
+    CmFirstError error;
+    error.Try([&] { swap.Run(archived, continued); });
     if (swap.GetState() == CmFolderSwap::SmState::Stuck) {
         live.ReleaseAndDeactivate();
         archive->ReleaseAndDeactivate();
@@ -169,23 +196,15 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
 
     // The records are in the archive's folder now, so it has to be finished whatever else fails.
     error.Try([&] { split->ExchangeStorage(); });
-    archive->SetRecordingTime(recordingTime);
-    live.SetRecordingTime(following);
+    archive->GetTableBank()->ApplyConfiguration(archived.configuration);
+    live.GetTableBank()->ApplyConfiguration(continued);
     error.Try([&] { archive->SetPrebufferConfiguration(live.GetPrebufferMode(), live.GetBufferKeepTime()); });
-    // These two saves need not be durable. Until they are, both folders name the live table as their archive source,
-    // and recovery tells them apart.
-    error.Try([&] { live.GetTableBank()->SaveConfiguration(SmReplacement::Eventual); });
     error.Try([&] { split->Resume(continuity); });
-    const std::vector<std::string> emptyColumns = split->GetEmptyColumns();
     split.reset();
-    for (const std::string& column : emptyColumns) error.Try([&] { archive->DeleteTableColumn(column); });
-    error.Try([&] { archive->GetTableBank()->SaveConfigurationWithCache(SmReplacement::Eventual); });
+    for (const std::string& column : emptyColumns)
+        error.Try([&] { archive->DeleteTableColumn(column, SmReplacement::Eventual); });
     if (!error.Try([&] { mContext.archiveMap.AddArchiveTableOfSource(archive); }))
         mContext.archiveMap.AddArchiveTableFromColumnBanks(live.GetName(), archive);
-    open.reset();
-    // After a failure, the object may not know what its files hold, so the next opening of the bank examines them.
-    if (!error.HasError()) error.Try([&] { mLifeCycle.UpdateTableDatabase(*archive, RecoveryAction::None); });
-    error.Try([&] { mContext.catalogue.UpdateTableDatabaseData(live); });
     error.Throw();
 }
 

@@ -67,6 +67,7 @@ private:
     void SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable> newArchive, const std::string& temporaryName,
                    SmContinuity continuity, const CmChange& change);
     void ExchangeContents(CmTable& live, const CmTablePtr& archive, CmFolderSwap& swap, SmContinuity continuity);
+    void HandOverRecords(CmTable& live, const CmTablePtr& archive, CmFolderSwap& swap, SmContinuity continuity);
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;

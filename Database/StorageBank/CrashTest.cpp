@@ -67,7 +67,9 @@ public:
 
     // After a single failure the bank still writes its cache file, with counts that the failed step has left behind.
     enum class SmCache { MatchesTheDisk, MayDiffer };
-    void Check(SmCache cache) {
+    // A power cut may take the index files of a finished column, which a repair makes again.
+    enum class SmClosed { AtOnce, Later };
+    void Check(SmCache cache, SmClosed closed = SmClosed::AtOnce) {
         if (!mBank.Construct().HasBankContents()) {
             EXPECT_FALSE(mOld.exists);
             mBank->OpenNew("");
@@ -81,11 +83,13 @@ public:
         fs::remove(mBank / CacheFileName);
         const LoadResult listed = mBank.Reopen();
         if (cache == SmCache::MatchesTheDisk) {
-            EXPECT_EQ(firstSpace, mBank->GetUsedSpace());
+            if (closed == SmClosed::AtOnce) {
+                EXPECT_EQ(firstSpace, mBank->GetUsedSpace());
+            }
             EXPECT_EQ(Describe(first), Describe(listed));
         }
         EXPECT_THAT(Describe(listed), testing::AnyOf(mOld.descriptions, mNew.descriptions));
-        CheckRecords();
+        CheckRecords(closed);
         if (!mSyncKey.empty()) {
             EXPECT_EQ(mBank->ReadStorageSyncKey(), mSyncKey);
         }
@@ -156,7 +160,7 @@ private:
         for (const auto& each : mHandedOut) EXPECT_EQ(passwords.GetPassword(each.first), each.second);
     }
 
-    void CheckRecords() const {
+    void CheckRecords(SmClosed closed) const {
         const std::string folder = mBank / "kept/" + MediaColumnName + "/";
         const std::string primary = ReadText(folder + PrimaryIndexFileName), block = ReadText(folder + "block0.blk");
         if (primary.ends_with(ClosedMarker)) {
@@ -167,7 +171,8 @@ private:
             EXPECT_TRUE(records.empty() ||
                         (secondary.size() == 8 + 40 * records.size() && secondary.ends_with(ClosedMarker)));
         } else {
-            EXPECT_TRUE(mOld.records != mNew.records || mOld.records.empty()) << "A finished save was lost.";
+            EXPECT_TRUE(closed == SmClosed::Later || mOld.records != mNew.records || mOld.records.empty())
+                << "A finished save was lost.";
             EXPECT_TRUE(block.starts_with(mOld.records) || block == mNew.records);
         }
     }
@@ -215,7 +220,7 @@ TEST_P(BankAfterPowerCut, HasTheOldStateOrTheNew) {
             done = !power.HasStruck();
         }
         EXPECT_TRUE(!done || cutAt > 100);
-        life.Check(CmBankLife::SmCache::MatchesTheDisk);
+        life.Check(CmBankLife::SmCache::MatchesTheDisk, CmBankLife::SmClosed::Later);
     }
 }
 INSTANTIATE_TEST_SUITE_P(, BankAfterPowerCut,

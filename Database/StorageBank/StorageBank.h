@@ -59,6 +59,7 @@ public:
     void BeginChange() override { mShared->BeginChange(); }
     std::shared_ptr<CmTableBank> CreateTableBank(const std::string& name, const std::string& description,
                                                  const std::string& group, const std::string& deviceType) override;
+    std::shared_ptr<CmTableBank> AddTableBank(SmTableBankCacheInformation information) override;
     LoadedTableEntry OpenTableBankForRepair(const std::string& name, SmRepairInfo* repairInfo,
                                             SmRegisterTable registerTable) override;
     std::shared_ptr<CmTableBank> CreateTableBankFromRepair(const std::string& name) override;
@@ -81,7 +82,6 @@ public:
 
 private:
     // --- IStorageBankLoaderSink ---
-    std::shared_ptr<CmTableBank> AddTableBank(SmTableBankCacheInformation information) override;
     void ClearTableBanks() override;
     void CacheFileRead() override { mShared->cache.MarkRead(); }
     void TableSkipped() override { mTablesSkipped = true; }

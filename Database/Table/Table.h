@@ -160,7 +160,7 @@ public:
     void CreateMissingTableColumns(const CmNameSet& names);
     bool HasTableColumns(const CmNameSet& names) const;
     // Deletes the folder at once. If the column is open, its object stays, deactivated, until it is closed.
-    void DeleteTableColumn(const std::string& name);
+    void DeleteTableColumn(const std::string& name, SmReplacement removal = SmReplacement::Durable);
     std::list<std::string> GetColumnNames() const;
     SmColumnKind GetColumnType(const std::string& name) const;
     // Returns an empty string if there is none.

@@ -136,7 +136,7 @@ void CmTable::CreateMissingTableColumns(const CmNameSet& names) {
         if (!mColumns.contains(name)) CloseTableColumn(CreateAndOpenTableColumn(name));
 }
 
-void CmTable::DeleteTableColumn(const std::string& name) {
+void CmTable::DeleteTableColumn(const std::string& name, SmReplacement removal) {
     const CmScopedCriticalSectionLock lock(mLock);
     CmTableColumn& column = GetColumn(name);
     ValidateNoCursorsOpen();
@@ -149,7 +149,7 @@ void CmTable::DeleteTableColumn(const std::string& name) {
     SmDeletedColumn& deleted = mDeletedColumns.emplace_back();
     deleted.column = std::move(node.mapped());
     try {
-        mBank->RemoveColumnBank(name, &deleted.bank);
+        mBank->RemoveColumnBank(name, &deleted.bank, removal);
     } catch (const CmError& error) {
         NM_THROW(CmTableColumnError, "Error deleting column '" + name + "' of table '" + GetName() + "'!",
                  CmTableColumnError::Delete, error);

@@ -98,6 +98,7 @@ void CmTableSplit::Resume(SmContinuity continuity) {
             ThrowIfFailed(*pair.live);
             if (pair.sequence && continuity == SmContinuity::ContinueSequences)
                 pair.live->AddMarkerRecord(pair.sequence->end, pair.sequence->metaData);
+            pair.live->GetColumnBank().CreateFirstIndexFiles();
         });
     }
     if (!failure) return;

@@ -209,7 +209,8 @@ CmColumnBank* CmTableBank::CreateColumnBank(const std::string& name) {
     }
 }
 
-void CmTableBank::RemoveColumnBank(const std::string& name, std::unique_ptr<CmColumnBank>* removed) {
+void CmTableBank::RemoveColumnBank(const std::string& name, std::unique_ptr<CmColumnBank>* removed,
+                                   SmReplacement removal) {
     CmColumnBank* const column = FindColumnBank(name);
     if (column == nullptr) NM_THROW(CmError, "No such bank!");
     BeginChange();
@@ -228,7 +229,7 @@ void CmTableBank::RemoveColumnBank(const std::string& name, std::unique_ptr<CmCo
     if (hasRecords) return CmColumnBank::DeleteFolder(directory);
     // If a power cut leaves half of an empty column, nothing can be misread.
     if (CmDatabaseStorage::DirectoryExists(directory)) CmDatabaseStorage::DeleteDirectoryWithRetry(directory);
-    GetDirectory().Sync();
+    if (removal == SmReplacement::Durable) GetDirectory().Sync();
 }
 
 // --- Settings ---
@@ -270,21 +271,19 @@ std::string CmTableBank::GetMetaDataValue(const std::string& key) const {
     return found == mConfiguration.metaData.end() ? std::string() : found->second;
 }
 
-std::string CmTableBank::GetArchiveSuffix() const {
-    if (HasNoArchiveSource()) return {};
-    const CmSpaceAndTime record = GetSpaceAndTime();
-    if (record.IsEmpty()) return " - Empty";
-    try {
-        return " - " + record.GetEnd().GetAsRFC3339String(/*withFraction=*/false);
-    } catch (const CmError&) {
-        return " - Unknown";
-    }
-}
-
-std::string CmTableBank::GetDisplayText() const {
-    const std::string description = GetDescription(), group = GetGroup();
+std::string CmTableBank::MakeDisplayText(const SmTableConfiguration& configuration) const {
+    const std::string& description = configuration.description;
     if (description.empty()) return {};
-    return description + (group.empty() ? "" : " (" + group + ")") + GetArchiveSuffix();
+    const std::string text =
+        description + (configuration.group.empty() ? std::string() : " (" + configuration.group + ")");
+    if (configuration.archiveSource.empty()) return text;
+    const CmSpaceAndTime record = GetSpaceAndTime();
+    if (record.IsEmpty()) return text + " - Empty";
+    try {
+        return text + " - " + record.GetEnd().GetAsRFC3339String(/*withFraction=*/false);
+    } catch (const CmError&) {
+        return text + " - Unknown";
+    }
 }
 
 bool CmTableBank::SetMetaDataValue(const std::string& key, const std::string& value) {
@@ -343,30 +342,33 @@ bool CmTableBank::ApplyConfigurationUpdate(const SmTableConfigurationUpdate& upd
 }
 
 void CmTableBank::SaveConfiguration(SmReplacement replacement) {
+    if (!mWritable) return;
+    const CmScopedPlainLock lock(mFileLock);
     WriteConfiguration(
+        *this, GetDisplayText(),
         [this](const CmFile& file) { ConfigurationSerializer::WriteTableConfigFile(file, GetConfiguration()); },
         replacement);
 }
 
-void CmTableBank::SaveConfiguration(const SmTableConfiguration& configuration) {
-    WriteConfiguration(
-        [&configuration](const CmFile& file) { ConfigurationSerializer::WriteTableConfigFile(file, configuration); },
-        SmReplacement::Durable);
-}
-
-void CmTableBank::SaveConfigurationWithCache(SmReplacement replacement) {
-    WriteConfiguration(
-        [this](const CmFile& file) {
-            ConfigurationSerializer::WriteTableConfigFileWithCache(file, GetCacheInformation());
-        },
-        replacement);
-}
-
-void CmTableBank::WriteConfiguration(const BankConfigurationHelper::Writer& writer, SmReplacement replacement) {
+void CmTableBank::SaveConfigurationWithCache(const SmTableBankCacheInformation& information) {
     if (!mWritable) return;
     const CmScopedPlainLock lock(mFileLock);
+    WriteConfiguration(*this, MakeDisplayText(information.configuration), [&information](const CmFile& file) {
+        ConfigurationSerializer::WriteTableConfigFileWithCache(file, information);
+    });
+}
+
+void CmTableBank::SaveConfigurationOf(const CmTableBank& liveTable, const SmTableConfiguration& configuration) {
+    const CmScopedPlainLock lock(liveTable.mFileLock);
+    WriteConfiguration(liveTable, liveTable.GetDisplayText(), [&configuration](const CmFile& file) {
+        ConfigurationSerializer::WriteTableConfigFile(file, configuration);
+    });
+}
+
+void CmTableBank::WriteConfiguration(const CmTableBank& place, const std::string& displayText,
+                                     const BankConfigurationHelper::Writer& writer, SmReplacement replacement) {
     BeginChange();
-    BankConfigurationHelper::WriteConfiguration(GetDirectory(), mBank->displayNames, GetDisplayText(), *this, writer,
+    BankConfigurationHelper::WriteConfiguration(place.GetDirectory(), mBank->displayNames, displayText, *this, writer,
                                                 replacement);
 }
 

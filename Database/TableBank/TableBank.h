@@ -112,8 +112,10 @@ public:
     // Opens a column folder that is not in the list yet.
     CmColumnBank* CreateColumnBank(const std::string& name);
     // Deletes the column's folder and releases its space. The object is handed to the caller, in `removed` if that is
-    // not null, before the folder is deleted; it must not outlive the table bank.
-    void RemoveColumnBank(const std::string& name, std::unique_ptr<CmColumnBank>* removed = nullptr);
+    // not null, before the folder is deleted; it must not outlive the table bank. If the removal is not durable, a
+    // power cut may bring a column without records back.
+    void RemoveColumnBank(const std::string& name, std::unique_ptr<CmColumnBank>* removed = nullptr,
+                          SmReplacement removal = SmReplacement::Durable);
 
     // --- Space and time. The time range is the union of the columns' ranges. ---
 
@@ -154,8 +156,7 @@ public:
     std::string GetMetaDataValue(const std::string& key) const;
     std::string GetBankFolderId() const { return std::to_string(mBank->folder.GetInode()); }
     // The folder's display name, such as "Front door (Site A) - 2021-05-01T12:00:00+02:00" for an archive.
-    std::string GetDisplayText() const;
-    std::string GetArchiveSuffix() const;
+    std::string GetDisplayText() const { return MakeDisplayText(GetConfiguration()); }
 
     bool SetDescription(const std::string& text) { return Set(&SmTableSettings::description, text); }
     bool SetGroup(const std::string& text) { return Set(&SmTableSettings::group, text); }
@@ -179,9 +180,12 @@ public:
     // These replace "config.xml", and do nothing if the table bank is read-only. The second also stores the columns'
     // sizes and times, which saves a later listing of the bank from opening them.
     void SaveConfiguration(SmReplacement replacement = SmReplacement::Durable);
-    void SaveConfigurationWithCache(SmReplacement replacement = SmReplacement::Durable);
-    // Stores other settings than those in use.
-    void SaveConfiguration(const SmTableConfiguration& configuration);
+    void SaveConfigurationWithCache() { SaveConfigurationWithCache(GetCacheInformation()); }
+    // These two are for a split, which gives this table's folder to an archive. The first stores what the folder will
+    // be. The second stores the live table's settings after it has got this table's folder; until ExchangeState, the
+    // file counts as one of this table.
+    void SaveConfigurationWithCache(const SmTableBankCacheInformation& information);
+    void SaveConfigurationOf(const CmTableBank& liveTable, const SmTableConfiguration& configuration);
 
     // --- Markers and whole folders, in TableFolder.cpp. All changes are durable, except for a deletion. ---
 
@@ -200,6 +204,9 @@ public:
     // Creates the folder again, with empty columns, after it was moved away.
     void ResetToEmpty(const SmBlockFileSettings& settings);
     // These two work without a table bank and count no space. Call ImStorageBank::BeginChange first.
+    // Creates the folders of a table and its columns, without files. Recovery deletes such a folder.
+    static void CreateEmptyFolders(const SmTableBankCacheInformation& information,
+                                   const NmFile::CmDirectory& bankDirectory);
     // Creates a table folder with its configuration and its empty columns.
     static void CreateTableFolder(const SmTableBankCacheInformation& information,
                                   const NmFile::CmDirectory& bankDirectory);
@@ -252,7 +259,11 @@ private:
     bool MatchColumns(const std::vector<SmColumnInformation>& columns);
     void CheckColumnIsNew(std::string_view name) const;
     CmColumnBank* AddColumn(std::unique_ptr<CmColumnBank> column);
-    void WriteConfiguration(const BankConfigurationHelper::Writer& writer, SmReplacement replacement);
+    std::string MakeDisplayText(const SmTableConfiguration& configuration) const;
+    // Writes into the folder of `place`, and counts the bytes here.
+    void WriteConfiguration(const CmTableBank& place, const std::string& displayText,
+                            const BankConfigurationHelper::Writer& writer,
+                            SmReplacement replacement = SmReplacement::Durable) NM_REQUIRES(place.mFileLock);
 
     const std::shared_ptr<SmSharedBankState> mBank;
     const std::string mName;

@@ -125,7 +125,7 @@ void CmTableBank::ResetToEmpty(const SmBlockFileSettings& settings) {
     }
 }
 
-void CmTableBank::CreateTableFolder(const SmTableBankCacheInformation& information, const CmDirectory& bankDirectory) {
+void CmTableBank::CreateEmptyFolders(const SmTableBankCacheInformation& information, const CmDirectory& bankDirectory) {
     CheckTableName(information.name);
     std::set<const SmStandardColumn*> columns;
     for (const SmColumnInformation& column : information.columns)
@@ -136,6 +136,11 @@ void CmTableBank::CreateTableFolder(const SmTableBankCacheInformation& informati
     CmDatabaseStorage::CreateDirectoryWithRetry(directory);
     for (const SmColumnInformation& column : information.columns)
         CmDatabaseStorage::CreateDirectory(directory + column.name, SmRecursion::NotRecursive);
+}
+
+void CmTableBank::CreateTableFolder(const SmTableBankCacheInformation& information, const CmDirectory& bankDirectory) {
+    CreateEmptyFolders(information, bankDirectory);
+    const CmDirectory directory = bankDirectory + information.name;
     BankConfigurationHelper::WriteConfigFile(directory, [&](const CmFile& file) {
         ConfigurationSerializer::WriteTableConfigFile(file, information.configuration);
     });
