@@ -59,9 +59,9 @@ void WriteTimes(const CmRandomAccessFile& file, const SmSecondaryEntry& entry, c
 
 void CmBlock::Open(std::uint32_t validDataSize) try {
     // Old bytes after the last record could otherwise be taken for a header after a crash.
-    if (!IsOpenForWriting() && mStorage.BlockFileExists(GetNumber()) &&
-        mStorage.GetBlockFileSize(GetNumber()) > validDataSize)
-        mStorage.TruncateBlockFile(GetNumber(), validDataSize, mAllocator);
+    if (!IsOpenForWriting() && mColumn.BlockFileExists(GetNumber()) &&
+        mColumn.GetBlockFileSize(GetNumber()) > validDataSize)
+        mColumn.TruncateBlockFile(GetNumber(), validDataSize);
     mHandle.Open(validDataSize);
     try {
         mFileSize = mHandle.GetFile().GetSize();
@@ -106,7 +106,7 @@ SmSecondaryEntry CmBlock::AddRecord(const CmRecord& record) try {
 
     mHandle.SetUsedBytes(static_cast<std::uint32_t>(end));
     if (end > mFileSize) {
-        mAllocator.AllocateSpace(end - mFileSize);
+        mColumn.AllocateSpace(end - mFileSize);
         mFileSize = end;
     }
     return MakeEntry(record.GetHeader(), GetNumber(), static_cast<std::uint32_t>(offset));
@@ -118,7 +118,7 @@ void CmBlock::AdjustTimeSliceOfRecord(const SmSecondaryEntry& entry, const CmTim
     if (IsOpenForWriting()) return WriteTimes(mHandle.GetFile(), entry, slice);
     SmBlockFileSettings keepSize = mSettings;
     keepSize.precreateBlockFiles = keepSize.truncateBlockFiles = false;
-    CmBlockFileHandle handle(mHandle.GetKind(), mAllocator, GetNumber(), keepSize, mStorage);
+    CmBlockFileHandle handle(mColumn, GetNumber(), keepSize);
     handle.Open(entry.endOffset);
     WriteTimes(handle.GetFile(), entry, slice);
 } catch (const CmError& cause) {
@@ -179,9 +179,7 @@ bool CmBlock::CanBeContinued(std::uint32_t validDataSize) const {
            mFileSize - validDataSize < HeaderSize;
 }
 
-CmRandomAccessFile CmBlock::OpenPrivately() const {
-    return mStorage.OpenBlockFileForReading(mHandle.GetKind(), GetNumber(), mSettings);
-}
+CmRandomAccessFile CmBlock::OpenPrivately() const { return mColumn.OpenBlockFileForReading(GetNumber(), mSettings); }
 
 SmBlockScan CmBlock::Scan(SmByteRange area) const try {
     const CmRandomAccessFile file = OpenPrivately();
@@ -209,11 +207,11 @@ std::uint32_t CmBlock::RemoveRecords(std::uint32_t validDataSize, std::span<cons
     if (position < validDataSize) kept.push_back({position, validDataSize});
 
     if (kept.empty()) {
-        mStorage.DeleteBlockFile(GetNumber(), mAllocator);
+        mColumn.DeleteBlockFile(GetNumber());
         return 0;
     }
     if (kept.size() == 1 && kept.front().begin == 0) {
-        mStorage.TruncateBlockFile(GetNumber(), kept.front().end, mAllocator);
+        mColumn.TruncateBlockFile(GetNumber(), kept.front().end);
         return kept.front().end;
     }
     return Compact(kept);
@@ -223,7 +221,7 @@ std::uint32_t CmBlock::RemoveRecords(std::uint32_t validDataSize, std::span<cons
 
 std::uint32_t CmBlock::Compact(std::span<const SmByteRange> kept) {
     const CmRandomAccessFile source = OpenPrivately();
-    CmRandomAccessFile target = mStorage.CreateTemporaryBlockFile(mHandle.GetKind(), GetNumber(), mSettings);
+    CmRandomAccessFile target = mColumn.CreateTemporaryBlockFile(GetNumber(), mSettings);
     const std::size_t bufferSize = std::min<std::size_t>(CopyBufferSize, kept.back().end);
     const auto buffer = std::make_unique_for_overwrite<std::uint8_t[]>(bufferSize);
     std::uint32_t size = 0;
@@ -237,13 +235,13 @@ std::uint32_t CmBlock::Compact(std::span<const SmByteRange> kept) {
         }
     }
     target.Close();
-    mStorage.ReplaceBlockFileWithTemporary(GetNumber(), size, mAllocator);
+    mColumn.ReplaceBlockFileWithTemporary(GetNumber(), size);
     return size;
 }
 
 void CmBlock::Delete() try {
     if (mHandle.IsOpen()) NM_THROW(CmError, "Block file: '" + GetPath() + "' must be closed before it can be deleted!");
-    mStorage.DeleteBlockFileIfExists(GetNumber(), mAllocator);
+    mColumn.DeleteBlockFileIfExists(GetNumber());
 } catch (const CmError& cause) {
     NM_THROW(CmBlockError, "Error deleting block file!", CmBlockError::Delete, cause);
 }

@@ -29,12 +29,8 @@ public:
     static constexpr std::uint64_t MaxDataSize = std::numeric_limits<std::uint32_t>::max();
 
     // The references must outlive the block.
-    CmBlock(SmColumnKind kind, IFileSpace& allocator, std::uint32_t number, const SmBlockFileSettings& settings,
-            ImBlockFileStorage& storage)
-        : mAllocator(allocator),
-          mSettings(settings),
-          mStorage(storage),
-          mHandle(kind, allocator, number, settings, storage) {}
+    CmBlock(CmColumnBank& column, std::uint32_t number, const SmBlockFileSettings& settings)
+        : mColumn(column), mSettings(settings), mHandle(column, number, settings) {}
 
     std::uint32_t GetNumber() const { return mHandle.GetBlockNumber(); }
     bool IsOpenForWriting() const { return mHandle.IsOpenForWriting(); }
@@ -74,14 +70,13 @@ public:
     void Delete();
 
 private:
-    std::string GetPath() const { return mStorage.GetBlockFile(GetNumber()).GetPath(); }
+    std::string GetPath() const { return mColumn.GetBlockFile(GetNumber()).GetPath(); }
     NmFile::CmRandomAccessFile OpenPrivately() const;
     bool LiesInFile(const SmSecondaryEntry& entry) const;
     std::uint32_t Compact(std::span<const SmByteRange> kept);
 
-    IFileSpace& mAllocator;
+    CmColumnBank& mColumn;
     const SmBlockFileSettings& mSettings;
-    ImBlockFileStorage& mStorage;
     CmBlockFileHandle mHandle;
     std::uint64_t mFileSize = 0;  // Known while the block is open.
 };

@@ -42,7 +42,7 @@ protected:
     SmColumnParent parent;
     SmBlockFileSettings settings;
     const std::unique_ptr<CmColumnBank> bank = CmColumnBank::CreateAndOpen(parent, MediaColumnName, true);
-    CmBlock block{SmColumnKind::Master, *bank, 0, settings, *bank};
+    CmBlock block{*bank, 0, settings};
 };
 
 TEST(BlockFileNames, AreRecognizedLoosely) {
@@ -214,7 +214,7 @@ TEST_F(Blocks, CompactsRecordsThatAreLargerThanItsBuffer) {
 }
 
 TEST_F(Blocks, AnIndexFindsTheNearestEntryAndReusesNumbers) {
-    CmCompoundTable table(*bank, *bank, settings);
+    CmCompoundTable table(*bank, settings);
     table.Open();
     table.AddBlockWithNumber(0, Slice(10, 20), 1);
     table.AddBlockWithNumber(4000000000, Slice(30, 40), 1);
@@ -226,7 +226,7 @@ TEST_F(Blocks, AnIndexFindsTheNearestEntryAndReusesNumbers) {
 }
 
 TEST_F(Blocks, AnIndexIsSavedByItsLastWriterUnlessOneAbandonedIt) {
-    CmPrimaryTable table(*bank, *bank, settings), observer(*bank, *bank, settings);
+    CmPrimaryTable table(*bank, settings), observer(*bank, settings);
     table.Open();
     table.Open();
     table.Close();

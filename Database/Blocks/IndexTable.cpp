@@ -17,7 +17,7 @@ using NmTimeStamp::CmTimeStamp;
 namespace NmDatabase {
 namespace {
 
-// The error class, the names and the storage operations of each kind of index.
+// The error class and the name of each kind of index.
 template <class Entry>
 struct SmKind;
 
@@ -25,50 +25,19 @@ template <>
 struct SmKind<SmPrimaryEntry> {
     using CmTableError = CmPrimaryTableError;
     static constexpr char Name[] = "primary table", Title[] = "Primary table";
-    static constexpr auto Load = &ImPrimaryTableStorage::LoadPrimaryTableReadWrite;
-    static constexpr auto LoadReadOnly = &ImPrimaryTableStorage::LoadPrimaryTableReadOnly;
-    static constexpr auto Save = &ImPrimaryTableStorage::SavePrimaryTable;
-    static constexpr auto Verify = &ImPrimaryTableStorage::VerifyPrimaryTableIntegrity;
-    static constexpr auto Delete = &ImPrimaryTableStorage::DeletePrimaryTable;
-    static std::string GetFileName(std::uint32_t) { return PrimaryIndexFileName; }
 };
 
 template <>
 struct SmKind<SmSecondaryEntry> {
     using CmTableError = CmSecondaryTableError;
     static constexpr char Name[] = "secondary table", Title[] = "Secondary table";
-    static constexpr auto Load = &ImSecondaryTableStorage::LoadSecondaryTableReadWrite;
-    static constexpr auto LoadReadOnly = &ImSecondaryTableStorage::LoadSecondaryTableReadOnly;
-    static constexpr auto Save = &ImSecondaryTableStorage::SaveSecondaryTable;
-    static constexpr auto Verify = &ImSecondaryTableStorage::VerifySecondaryTableIntegrity;
-    static constexpr auto Delete = &ImSecondaryTableStorage::DeleteSecondaryTable;
-    static std::string GetFileName(std::uint32_t number) { return GetSecondaryIndexFileName(number); }
 };
 
 template <>
 struct SmKind<SmCompoundEntry> {
     using CmTableError = CmCompoundTableError;
     static constexpr char Name[] = "compound table", Title[] = "Compound table";
-    static constexpr auto Load = &ImCompoundTableStorage::LoadCompoundTableReadWrite;
-    static constexpr auto LoadReadOnly = &ImCompoundTableStorage::LoadCompoundTableReadOnly;
-    static constexpr auto Save = &ImCompoundTableStorage::SaveCompoundTable;
-    static constexpr auto Verify = &ImCompoundTableStorage::VerifyCompoundTableIntegrity;
-    static constexpr auto Delete = &ImCompoundTableStorage::DeleteCompoundTable;
-    static std::string GetFileName(std::uint32_t) { return CompoundIndexFileName; }
 };
-
-template <class Entry>
-constexpr bool IsSecondary = std::is_same_v<Entry, SmSecondaryEntry>;
-
-// The storage operations of a secondary table take its number as their last argument.
-template <class Entry, class Operation, class... Arguments>
-auto Call(ImTableColumnStorage& storage, Operation operation, [[maybe_unused]] std::uint32_t number,
-          Arguments&&... arguments) {
-    if constexpr (IsSecondary<Entry>)
-        return (storage.*operation)(arguments..., number);
-    else
-        return (storage.*operation)(arguments...);
-}
 
 template <class Entry>
 std::string Describe(const char* before, const char* after) {
@@ -80,8 +49,7 @@ std::string Describe(const char* before, const char* after) {
 template <class Header, class Entry>
 void CmIndexTable<Header, Entry>::Open() try {
     if (mWriters == 0) {
-        Call<Entry>(mStorage, SmKind<Entry>::Load, mNumber, mAllocator, mSettings, mHeader, mEntries, mReaders,
-                    mReaders);
+        mFile.Load(mHeader, mEntries, mReaders == 0 ? SmIndexUse::Unused : SmIndexUse::HasReaders);
         mAbandoned = false;
     }
     ++mWriters;
@@ -93,7 +61,7 @@ void CmIndexTable<Header, Entry>::Open() try {
 
 template <class Header, class Entry>
 void CmIndexTable<Header, Entry>::OpenReadOnly() try {
-    if (!IsOpen()) Call<Entry>(mStorage, SmKind<Entry>::LoadReadOnly, mNumber, mSettings, mHeader, mEntries);
+    if (!IsOpen()) mFile.LoadReadOnly(mHeader, mEntries);
     ++mReaders;
 } catch (const CmError& cause) {
     using CmTableError = typename SmKind<Entry>::CmTableError;
@@ -111,20 +79,12 @@ void CmIndexTable<Header, Entry>::OpenReadOnly(Header header, std::vector<Entry>
 template <class Header, class Entry>
 void CmIndexTable<Header, Entry>::Close() {
     if (mWriters == 0 || --mWriters != 0) return;
-    const bool saved = !mAbandoned && Save();
+    mHeader.count = static_cast<std::uint32_t>(mEntries.size());
+    const bool saved = !mAbandoned && mFile.Save(mHeader, mEntries);
     ForgetIfClosed();
     if (saved) return;
-    const std::string folder = mStorage.GetCompoundTableFile().GetDirectoryPath();
-    const CmError place(NM_LOCATION, NmFile::CmFile(folder, SmKind<Entry>::GetFileName(mNumber)).GetPath());
+    const CmError place(NM_LOCATION, mFile.GetFile().GetPath());
     NM_THROW(CmFileError, Describe<Entry>("Error saving ", " file!"), CmFileError::WriteFile, place);
-}
-
-template <class Header, class Entry>
-bool CmIndexTable<Header, Entry>::Save() {
-    mHeader.count = static_cast<std::uint32_t>(mEntries.size());
-    if (!Call<Entry>(mStorage, SmKind<Entry>::Save, mNumber, mSettings, mHeader, mEntries)) return false;
-    if (IsSecondary<Entry> && mEntries.empty()) mAllocator.ReleaseSpace(EmptyIndexSize<Header>);
-    return true;
 }
 
 template <class Header, class Entry>
@@ -153,10 +113,10 @@ template <class Header, class Entry>
 void CmIndexTable<Header, Entry>::Delete() try {
     if (IsOpen()) {
         const std::string path =
-            std::is_same_v<Entry, SmCompoundEntry> ? ": '" + mStorage.GetCompoundTableFile().GetPath() + "'" : "";
+            std::is_same_v<Entry, SmCompoundEntry> ? ": '" + mFile.GetFile().GetPath() + "'" : std::string();
         NM_THROW(CmError, SmKind<Entry>::Title + (" file" + path) + " must be closed before it can be deleted!");
     }
-    Call<Entry>(mStorage, SmKind<Entry>::Delete, mNumber, mAllocator);
+    mFile.Delete();
 } catch (const CmError& cause) {
     using CmTableError = typename SmKind<Entry>::CmTableError;
     NM_THROW(CmTableError, Describe<Entry>("Error deleting ", " file!"), CmTableError::Delete, cause);
@@ -168,7 +128,7 @@ bool CmIndexTable<Header, Entry>::Verify() const try {
         NM_THROW(CmIntegrityError,
                  std::string(SmKind<Entry>::Title) + " file must be closed before it can be verified!",
                  CmIntegrityErrorCode::InvalidState);
-    return Call<Entry>(mStorage, SmKind<Entry>::Verify, mNumber, mSettings);
+    return mFile.Verify();
 } catch (const CmError& cause) {
     using CmTableError = typename SmKind<Entry>::CmTableError;
     NM_THROW(CmTableError, Describe<Entry>("Error verifying ", " file!"), CmTableError::Verify, cause);
@@ -189,13 +149,13 @@ std::size_t CmIndexTable<Header, Entry>::Find(CmTimeStamp time) const {
 template <class Header, class Entry>
 void CmIndexTable<Header, Entry>::Append(const Entry& entry) {
     mEntries.push_back(entry);
-    mAllocator.AllocateSpace(sizeof(Entry));
+    mColumn.AllocateSpace(sizeof(Entry));
 }
 
 template <class Header, class Entry>
 void CmIndexTable<Header, Entry>::Erase(std::size_t index) {
     mEntries.erase(mEntries.begin() + static_cast<std::ptrdiff_t>(index));
-    mAllocator.ReleaseSpace(sizeof(Entry));
+    mColumn.ReleaseSpace(sizeof(Entry));
 }
 
 template <class Header, class Entry>
@@ -247,7 +207,7 @@ void CmPrimaryTable::UpdateEntry(std::size_t index, const CmTimeSlice& slice, st
 }
 
 void CmSecondaryTable::ReplaceEntries(std::vector<SmSecondaryEntry> entries) {
-    mAllocator.ReportResize(mEntries.size() * sizeof(SmSecondaryEntry), entries.size() * sizeof(SmSecondaryEntry));
+    mColumn.ReportResize(mEntries.size() * sizeof(SmSecondaryEntry), entries.size() * sizeof(SmSecondaryEntry));
     mEntries = std::move(entries);
 }
 

@@ -1,7 +1,7 @@
 // What the three index tables share: the entries in memory, the counted opens, and the search by time.
 //
 // The first open reads the whole file. The first writer marks it "OPEN", all changes are made in memory, and the last
-// writer's Close rewrites it with "CLOS". Every entry that is added or removed is reported to the allocator.
+// writer's Close rewrites it with "CLOS". Every entry that is added or removed is reported to the column bank.
 //
 // Not thread-safe. A failure throws the table's own error class, except that Close throws NmFile::CmFileError.
 #pragma once
@@ -11,7 +11,7 @@
 #include <functional>
 #include <vector>
 
-#include "Database/ColumnBank/ColumnStorage.h"
+#include "Database/ColumnBank/IndexFile.h"
 
 namespace NmDatabase {
 
@@ -51,9 +51,8 @@ public:
 
 protected:
     // The references must outlive the table. Only a secondary table has a number.
-    CmIndexTable(IFileSpace& allocator, ImTableColumnStorage& storage, const SmBlockFileSettings& settings,
-                 std::uint32_t number = 0)
-        : mAllocator(allocator), mStorage(storage), mSettings(settings), mNumber(number) {}
+    CmIndexTable(CmColumnBank& column, const SmBlockFileSettings& settings, std::uint32_t number = 0)
+        : mColumn(column), mFile(column, settings, number) {}
     ~CmIndexTable() = default;
 
     void Append(const Entry& entry);
@@ -62,17 +61,14 @@ protected:
     // Returns the smallest number that no entry has in that field and that passes the test, if there is one.
     std::uint32_t FindFreeNumber(std::uint32_t Entry::*field, const CmNumberTest& isUsable = {}) const;
 
-    IFileSpace& mAllocator;
-    ImTableColumnStorage& mStorage;
-    const SmBlockFileSettings& mSettings;
-    const std::uint32_t mNumber;
+    CmColumnBank& mColumn;
     Header mHeader;  // Its count is brought up to date when the table is saved.
     std::vector<Entry> mEntries;
 
 private:
-    bool Save();
     void ForgetIfClosed();
 
+    CmIndexFile<Header, Entry> mFile;
     std::uint64_t mWriters = 0;
     std::uint64_t mReaders = 0;
     bool mAbandoned = false;
@@ -83,8 +79,7 @@ class CmPrimaryTable final : public CmIndexTable<SmPrimaryHeader, SmPrimaryEntry
 public:
     using CmTimeSlice = NmTimeStamp::CmTimeSlice;
 
-    CmPrimaryTable(IFileSpace& allocator, ImTableColumnStorage& storage, const SmBlockFileSettings& settings)
-        : CmIndexTable(allocator, storage, settings) {}
+    CmPrimaryTable(CmColumnBank& column, const SmBlockFileSettings& settings) : CmIndexTable(column, settings) {}
 
     std::uint32_t GetRecordCount() const { return mHeader.recordCount; }
     // From the first record to the last; invalid if there is none.
@@ -105,13 +100,15 @@ public:
     // A repair writes this many entries into one table. The write cursor starts a new table when there are more.
     static constexpr std::size_t Capacity = 2000;
 
-    CmSecondaryTable(IFileSpace& allocator, std::uint32_t number, ImTableColumnStorage& storage,
-                     const SmBlockFileSettings& settings)
-        : CmIndexTable(allocator, storage, settings, number) {}
+    CmSecondaryTable(CmColumnBank& column, std::uint32_t number, const SmBlockFileSettings& settings)
+        : CmIndexTable(column, settings, number), mNumber(number) {}
 
     std::uint32_t GetNumber() const { return mNumber; }
     void AddRecord(const SmSecondaryEntry& entry) { Append(entry); }
     void ReplaceEntries(std::vector<SmSecondaryEntry> entries);
+
+private:
+    const std::uint32_t mNumber;
 };
 
 // "cindex.idx": one entry for each block file.
@@ -119,8 +116,7 @@ class CmCompoundTable final : public CmIndexTable<SmCompoundHeader, SmCompoundEn
 public:
     using CmTimeSlice = NmTimeStamp::CmTimeSlice;
 
-    CmCompoundTable(IFileSpace& allocator, ImTableColumnStorage& storage, const SmBlockFileSettings& settings)
-        : CmIndexTable(allocator, storage, settings) {}
+    CmCompoundTable(CmColumnBank& column, const SmBlockFileSettings& settings) : CmIndexTable(column, settings) {}
 
     // Returns the entry of the record's block, or null.
     const SmCompoundEntry* FindBlockOf(const SmSecondaryEntry& record) const;

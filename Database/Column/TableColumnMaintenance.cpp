@@ -67,7 +67,7 @@ void CmTableColumn::RemoveAllRecords() {
         CmColumnBank& bank = mData->bank;
         bank.ClearTimeSlice();
         bank.ReportResize(bank.GetSize(), bank.GetDirectorySize());
-        bank.CreateEmptyIndexFiles(mData->settings);
+        bank.CreateEmptyIndexFiles();
         ReopenCursors();
         CheckState();
     });
@@ -182,7 +182,7 @@ bool CmTableColumn::NeedsRepair() const {
 }
 
 bool CmTableColumn::NeedsRepair(CmColumnBank& bank, const SmBlockFileSettings& settings) try {
-    return !CmPrimaryTable(bank, bank, settings).Verify() || !CmCompoundTable(bank, bank, settings).Verify();
+    return !CmPrimaryTable(bank, settings).Verify() || !CmCompoundTable(bank, settings).Verify();
 } catch (const CmError&) {
     return true;
 }

@@ -9,9 +9,9 @@ CmBlockFileHandle::~CmBlockFileHandle() {
 
 void CmBlockFileHandle::Open(std::uint32_t usedBytes) {
     if (mWriters == 0) {
-        mFile = !IsOpen() && mStorage.GetBlockFileState(mBlockNumber) == NmFile::SmFileState::Missing
-                    ? mStorage.CreateBlockFile(mKind, mBlockNumber, mSettings, mAllocator)
-                    : mStorage.OpenBlockFileForWriting(mKind, mBlockNumber, mSettings, mAllocator);
+        mFile = !IsOpen() && mColumn.GetBlockFileState(mBlockNumber) == NmFile::SmFileState::Missing
+                    ? mColumn.CreateBlockFile(mBlockNumber, mSettings)
+                    : mColumn.OpenBlockFileForWriting(mBlockNumber, mSettings);
         mUsedBytes = usedBytes;
         mKeepTail = false;
     }
@@ -19,16 +19,16 @@ void CmBlockFileHandle::Open(std::uint32_t usedBytes) {
 }
 
 void CmBlockFileHandle::OpenReadOnly() {
-    if (!IsOpen()) mFile = mStorage.OpenBlockFileForReading(mKind, mBlockNumber, mSettings);
+    if (!IsOpen()) mFile = mColumn.OpenBlockFileForReading(mBlockNumber, mSettings);
     ++mReaders;
 }
 
 void CmBlockFileHandle::Close() {
     if (mWriters == 0 || --mWriters != 0) return;
-    if (mReaders != 0) return mStorage.FinishWriting(mFile, mBlockNumber);
+    if (mReaders != 0) return mColumn.FinishWriting(mFile, mBlockNumber);
     SmBlockFileSettings settings = mSettings;
     if (mKeepTail) settings.truncateBlockFiles = false;
-    mStorage.ReturnBlockFile(mFile, mBlockNumber, mUsedBytes, settings, mAllocator);
+    mColumn.ReturnBlockFile(mFile, mBlockNumber, mUsedBytes, settings);
 }
 
 void CmBlockFileHandle::CloseReadOnly() {

@@ -9,16 +9,15 @@
 
 #include <cstdint>
 
-#include "Database/ColumnBank/ColumnStorage.h"
+#include "Database/ColumnBank/ColumnBank.h"
 
 namespace NmDatabase {
 
 class CmBlockFileHandle {
 public:
     // The references must outlive the handle.
-    CmBlockFileHandle(SmColumnKind kind, IFileSpace& allocator, std::uint32_t blockNumber,
-                      const SmBlockFileSettings& settings, ImBlockFileStorage& storage)
-        : mKind(kind), mAllocator(allocator), mBlockNumber(blockNumber), mSettings(settings), mStorage(storage) {}
+    CmBlockFileHandle(CmColumnBank& column, std::uint32_t blockNumber, const SmBlockFileSettings& settings)
+        : mColumn(column), mBlockNumber(blockNumber), mSettings(settings) {}
     // Ends the remaining opens, the readers' first.
     ~CmBlockFileHandle();
     CmBlockFileHandle(const CmBlockFileHandle&) = delete;
@@ -37,7 +36,6 @@ public:
     bool IsOpenForWriting() const { return mWriters != 0; }
 
     const NmFile::CmRandomAccessFile& GetFile() const { return mFile; }
-    SmColumnKind GetKind() const { return mKind; }
     std::uint32_t GetBlockNumber() const { return mBlockNumber; }
     std::uint32_t GetUsedBytes() const { return mUsedBytes; }
     void SetUsedBytes(std::uint32_t bytes) { mUsedBytes = bytes; }
@@ -45,11 +43,9 @@ public:
     void KeepTail() { mKeepTail = true; }
 
 private:
-    const SmColumnKind mKind;
-    IFileSpace& mAllocator;
+    CmColumnBank& mColumn;
     const std::uint32_t mBlockNumber;
     const SmBlockFileSettings& mSettings;
-    ImBlockFileStorage& mStorage;
 
     NmFile::CmRandomAccessFile mFile;
     std::uint64_t mWriters = 0;

@@ -44,34 +44,30 @@ CmRandomAccessFile Open(const CmFile& path, std::uint32_t openMode, std::uint32_
 
 }  // namespace
 
-std::uint64_t ImBlockFileStorage::GetPrecreateSize(SmColumnKind kind, const SmBlockFileSettings& settings) {
-    return settings.precreateBlockFiles ? GetKindSettings(kind, settings).precreateSize : 0;
-}
-
-CmRandomAccessFile CmColumnBank::OpenBlockFileForReading(SmColumnKind kind, std::uint32_t block,
+CmRandomAccessFile CmColumnBank::OpenBlockFileForReading(std::uint32_t block,
                                                          const SmBlockFileSettings& settings) const {
-    return Open(GetBlockFile(block), SmOpenMode::OpenExisting, SmAccess::Read, kind, settings);
+    return Open(GetBlockFile(block), SmOpenMode::OpenExisting, SmAccess::Read, GetKind(), settings);
 }
 
-CmRandomAccessFile CmColumnBank::CreateBlockFile(SmColumnKind kind, std::uint32_t block,
-                                                 const SmBlockFileSettings& settings, IFileSpace& allocator) {
+CmRandomAccessFile CmColumnBank::CreateBlockFile(std::uint32_t block, const SmBlockFileSettings& settings) {
     mUnsynced.NoteNamesChanged();
-    return LendBlockFile(SmOpenMode::CreateNew, kind, block, settings, allocator);
+    return LendBlockFile(SmOpenMode::CreateNew, block, settings);
 }
 
-CmRandomAccessFile CmColumnBank::OpenBlockFileForWriting(SmColumnKind kind, std::uint32_t block,
-                                                         const SmBlockFileSettings& settings, IFileSpace& allocator) {
-    return LendBlockFile(SmOpenMode::OpenExisting, kind, block, settings, allocator);
+CmRandomAccessFile CmColumnBank::OpenBlockFileForWriting(std::uint32_t block, const SmBlockFileSettings& settings) {
+    return LendBlockFile(SmOpenMode::OpenExisting, block, settings);
 }
 
-CmRandomAccessFile CmColumnBank::LendBlockFile(std::uint32_t openMode, SmColumnKind kind, std::uint32_t block,
-                                               const SmBlockFileSettings& settings, IFileSpace& allocator) {
+CmRandomAccessFile CmColumnBank::LendBlockFile(std::uint32_t openMode, std::uint32_t block,
+                                               const SmBlockFileSettings& settings) {
     BeginChange();
-    CmRandomAccessFile file = Open(GetBlockFile(block), openMode, SmAccess::ReadWrite, kind, settings);
-    const std::uint64_t size = file.GetSize(), precreateSize = GetPrecreateSize(kind, settings);
+    CmRandomAccessFile file = Open(GetBlockFile(block), openMode, SmAccess::ReadWrite, GetKind(), settings);
+    const std::uint64_t size = file.GetSize();
+    const std::uint64_t precreateSize =
+        settings.precreateBlockFiles ? GetKindSettings(GetKind(), settings).precreateSize : 0;
     if (size < precreateSize) {
         file.SetSize(precreateSize);
-        allocator.AllocateSpace(precreateSize - size);
+        AllocateSpace(precreateSize - size);
     }
     mUnsynced.NoteLent(GetBlockFileName(block));
     return file;
@@ -83,13 +79,13 @@ void CmColumnBank::FinishWriting(const CmRandomAccessFile& file, std::uint32_t b
 }
 
 void CmColumnBank::ReturnBlockFile(CmRandomAccessFile& file, std::uint32_t block, std::uint32_t usedBytes,
-                                   const SmBlockFileSettings& settings, IFileSpace& allocator) {
+                                   const SmBlockFileSettings& settings) {
     try {
         const std::uint64_t size = file.GetSize();
         if (settings.truncateBlockFiles && size > usedBytes) {
             BeginChange();
             file.SetSize(usedBytes);
-            allocator.ReleaseSpace(size - usedBytes);
+            ReleaseSpace(size - usedBytes);
         }
     } catch (const CmError&) {
         // The unused tail stays in the file and stays counted.
@@ -102,30 +98,29 @@ void CmColumnBank::ReturnBlockFile(CmRandomAccessFile& file, std::uint32_t block
     }
 }
 
-void CmColumnBank::TruncateBlockFile(std::uint32_t block, std::uint32_t size, IFileSpace& allocator) {
+void CmColumnBank::TruncateBlockFile(std::uint32_t block, std::uint32_t size) {
     const CmFile file = GetBlockFile(block);
     const std::uint64_t oldSize = file.GetSize();
     BeginChange();
     mUnsynced.NoteWritten(GetBlockFileName(block));
     RetryWithDelay([&] { file.Truncate(size); });
-    allocator.ReportResize(oldSize, size);
+    ReportResize(oldSize, size);
 }
 
-void CmColumnBank::DeleteBlockFile(std::uint32_t block, IFileSpace& allocator) {
+void CmColumnBank::DeleteBlockFile(std::uint32_t block) {
     const std::uint64_t size = GetBlockFileSize(block);
     DeleteFile(GetBlockFileName(block));
-    allocator.ReleaseSpace(size);
+    ReleaseSpace(size);
 }
 
-CmRandomAccessFile CmColumnBank::CreateTemporaryBlockFile(SmColumnKind kind, std::uint32_t block,
-                                                          const SmBlockFileSettings& settings) {
+CmRandomAccessFile CmColumnBank::CreateTemporaryBlockFile(std::uint32_t block, const SmBlockFileSettings& settings) {
     BeginChange();
     mUnsynced.NoteNamesChanged();
-    return Open(GetFile(GetBlockFileName(block) + TemporaryBlockSuffix), SmOpenMode::CreateNew, SmAccess::Write, kind,
-                settings);
+    return Open(GetFile(GetBlockFileName(block) + TemporaryBlockSuffix), SmOpenMode::CreateNew, SmAccess::Write,
+                GetKind(), settings);
 }
 
-void CmColumnBank::ReplaceBlockFileWithTemporary(std::uint32_t block, std::uint64_t newSize, IFileSpace& allocator) {
+void CmColumnBank::ReplaceBlockFileWithTemporary(std::uint32_t block, std::uint64_t newSize) {
     const std::string name = GetBlockFileName(block);
     const std::uint64_t oldSize = GetBlockFileSize(block);
     BeginChange();
@@ -134,10 +129,10 @@ void CmColumnBank::ReplaceBlockFileWithTemporary(std::uint32_t block, std::uint6
     } catch (const CmError&) {
         // If only the last sync failed, the file has been replaced.
         mUnsynced.NoteNamesChanged();
-        allocator.ReportResize(oldSize, GetBlockFileSize(block));
+        ReportResize(oldSize, GetBlockFileSize(block));
         throw;
     }
-    allocator.ReportResize(oldSize, newSize);
+    ReportResize(oldSize, newSize);
 }
 
 }  // namespace NmDatabase

@@ -36,10 +36,8 @@ std::unique_ptr<CmColumnBank> CmColumnBank::CreateNew(ImColumnBankParent& parent
     if (!CmDatabaseStorage::CreateDirectoryIfMissing(directory, SmRecursion::NotRecursive))
         NM_THROW(CmError, "Column directory already exist");
     try {
-        WriteFirstIndexFiles(directory);
-        directory.SyncTree();
+        column->CreateEmptyIndexFiles();
         parent.GetDirectory().Sync();
-        column->AllocateSpace(EmptyIndexSize<SmPrimaryHeader> + EmptyIndexSize<SmCompoundHeader>);
     } catch (const CmError&) {
         try {
             CmDatabaseStorage::RemoveDirectory(directory, SmRecursion::Recursive);
@@ -111,16 +109,11 @@ void CmColumnBank::CreateFirstIndexFiles() {
     }
 }
 
-void CmColumnBank::CreateEmptyIndexFiles(const SmBlockFileSettings& settings) {
-    SmPrimaryHeader primaryHeader;
-    SmCompoundHeader compoundHeader;
-    std::vector<SmPrimaryEntry> primaryEntries;
-    std::vector<SmCompoundEntry> compoundEntries;
-    LoadPrimaryTableReadWrite(*this, settings, primaryHeader, primaryEntries, 0, 0);
-    LoadCompoundTableReadWrite(*this, settings, compoundHeader, compoundEntries, 0, 0);
-    if (!SaveCompoundTable(settings, compoundHeader, compoundEntries) ||
-        !SavePrimaryTable(settings, primaryHeader, primaryEntries))
-        NM_THROW(CmFileError, "Error writing the index files of '" + GetPath() + "'!", CmFileError::WriteFile);
+void CmColumnBank::CreateEmptyIndexFiles() {
+    BeginChange();
+    WriteFirstIndexFiles(GetDirectory());
+    GetDirectory().SyncTree();
+    AllocateSpace(EmptyIndexSize<SmPrimaryHeader> + EmptyIndexSize<SmCompoundHeader>);
 }
 
 void CmColumnBank::WriteFirstIndexFiles(const CmDirectory& directory) {

@@ -1,7 +1,7 @@
 // The folder of one column: its block files and index files, the bytes they use, and the time range of its records.
 //
-// The table layer works on the files through the interfaces of ColumnStorage.h. Every change in bytes or time is passed
-// on to the table bank, which owns the column bank and must outlive it.
+// IndexFile.h has the operations on the index files. Every change in bytes or time is passed on to the table bank,
+// which owns the column bank and must outlive it.
 //
 // The counts and cached values are thread-safe. Their lock is held for a few instructions and never during I/O or a
 // call to the parent. The caller serializes opening and the operations that change files.
@@ -14,9 +14,13 @@
 #include <string_view>
 
 #include "Database/Bank/ImColumnBankParent.h"
-#include "Database/ColumnBank/ColumnStorage.h"
+#include "Database/Bank/SpaceAndTime.h"
+#include "Database/ColumnBank/ColumnNames.h"
+#include "Database/ColumnBank/IndexFormat.h"
 #include "Database/ColumnBank/UnsyncedFiles.h"
+#include "Database/Configuration/BlockFileSettings.h"
 #include "Database/Configuration/DatabaseConfiguration.h"
+#include "Primitives/File/RandomAccessFile.h"
 #include "Primitives/Lock/PlainLock.h"
 
 namespace NmDatabase {
@@ -33,8 +37,9 @@ struct SmFirstAndLastRecord {
     NmTimeStamp::CmTimeSlice lastRecord;
 };
 
-class CmColumnBank final : public ImTimeSpaceAllocator, public ImTableColumnStorage {
+class CmColumnBank final : public IFileSpace {
 public:
+    using CmRandomAccessFile = NmFile::CmRandomAccessFile;
     using CmTimeSlice = NmTimeStamp::CmTimeSlice;
     using CmTimeStamp = NmTimeStamp::CmTimeStamp;
 
@@ -77,7 +82,8 @@ public:
     bool IsNew() const;
     // Gives a new column its index files. It does nothing if there are any files, and ignores failures.
     void CreateFirstIndexFiles();
-    void CreateEmptyIndexFiles(const SmBlockFileSettings& settings);
+    // Gives a column without files its index files, durably.
+    void CreateEmptyIndexFiles();
     // These two use neither an object nor its parent, and report no space.
     // Writes the index files of a column without records into its new folder. It does not sync them, because the next
     // opening makes them again if a power cut has damaged them.
@@ -113,77 +119,48 @@ public:
     // Replaces the time range in one step, so that no other thread finds the column empty in between.
     void SetTimeSlice(const CmTimeSlice& slice);
 
-    // --- ImTimeSpaceAllocator ---
-
     void AllocateSpace(std::uint64_t bytes) override;
     void ReleaseSpace(std::uint64_t bytes) override;
-    void ReleaseAllSpace() override { ReleaseSpace(GetSize()); }
-    void AddTimeSlice(const CmTimeSlice& slice) override;
-    void RemoveTimeSlice(const CmTimeSlice& slice) override;
-    void ClearTimeSlice() override;
-    // A damaged column is not known to be empty.
-    bool IsEmpty() const override { return !HasTimeSlice() && !IsDamaged(); }
+    void ReleaseAllSpace() { ReleaseSpace(GetSize()); }
+    void AddTimeSlice(const CmTimeSlice& slice);
+    // See CmSpaceAndTime::Cut.
+    void RemoveTimeSlice(const CmTimeSlice& slice);
+    void ClearTimeSlice();
+    // Returns true if the column is known to have no records. Of a damaged column, that is not known.
+    bool IsEmpty() const { return !HasTimeSlice() && !IsDamaged(); }
 
-    // --- ImBlockFileStorage, in BlockFiles.cpp ---
+    // --- Block files, in BlockFiles.cpp. The settings have the preallocation and the transfer limits. ---
 
-    NmFile::CmFile GetBlockFile(std::uint32_t block) const override { return GetFile(GetBlockFileName(block)); }
-    CmRandomAccessFile OpenBlockFileForReading(SmColumnKind kind, std::uint32_t block,
-                                               const SmBlockFileSettings& settings) const override;
-    CmRandomAccessFile CreateBlockFile(SmColumnKind kind, std::uint32_t block, const SmBlockFileSettings& settings,
-                                       IFileSpace& allocator) override;
-    CmRandomAccessFile OpenBlockFileForWriting(SmColumnKind kind, std::uint32_t block,
-                                               const SmBlockFileSettings& settings, IFileSpace& allocator) override;
+    NmFile::CmFile GetBlockFile(std::uint32_t block) const { return GetFile(GetBlockFileName(block)); }
+    // Returns one of NmFile::SmFileState.
+    int GetBlockFileState(std::uint32_t block) const { return GetBlockFile(block).GetState(); }
+    bool BlockFileExists(std::uint32_t block) const { return GetBlockFile(block).IsRegular(); }
+    std::uint64_t GetBlockFileSize(std::uint32_t block) const { return GetBlockFile(block).GetSize(); }
+
+    CmRandomAccessFile OpenBlockFileForReading(std::uint32_t block, const SmBlockFileSettings& settings) const;
+    // These two lend a file for reading and writing, extended to the precreation size. Every save of the primary index
+    // syncs it, up to and including the first save after ReturnBlockFile or FinishWriting.
+    CmRandomAccessFile CreateBlockFile(std::uint32_t block, const SmBlockFileSettings& settings);
+    CmRandomAccessFile OpenBlockFileForWriting(std::uint32_t block, const SmBlockFileSettings& settings);
+    // Ends a loan: closes the file and, if the settings ask for it, cuts it to the used bytes. It throws nothing. If
+    // the close reports lost data, the next save of the primary index fails.
     void ReturnBlockFile(CmRandomAccessFile& file, std::uint32_t block, std::uint32_t usedBytes,
-                         const SmBlockFileSettings& settings, IFileSpace& allocator) override;
-    void FinishWriting(const CmRandomAccessFile& file, std::uint32_t block) override;
+                         const SmBlockFileSettings& settings);
+    // Ends a loan but leaves the file open for readers.
+    void FinishWriting(const CmRandomAccessFile& file, std::uint32_t block);
     // Throws if the close of a block file has reported that its records were lost. Some disks tell only then that they
     // are full.
     void CheckForLostRecords() const { mUnsynced.CheckForLostWrite(GetDirectory()); }
-    void TruncateBlockFile(std::uint32_t block, std::uint32_t size, IFileSpace& allocator) override;
-    void DeleteBlockFile(std::uint32_t block, IFileSpace& allocator) override;
-    CmRandomAccessFile CreateTemporaryBlockFile(SmColumnKind kind, std::uint32_t block,
-                                                const SmBlockFileSettings& settings) override;
-    void ReplaceBlockFileWithTemporary(std::uint32_t block, std::uint64_t newSize, IFileSpace& allocator) override;
 
-    // --- The index storages, in IndexFiles.cpp ---
-
-    void LoadPrimaryTableReadOnly(const SmBlockFileSettings& settings, SmPrimaryHeader& header,
-                                  std::vector<SmPrimaryEntry>& entries) const override;
-    void LoadPrimaryTableReadWrite(IFileSpace& allocator, const SmBlockFileSettings& settings, SmPrimaryHeader& header,
-                                   std::vector<SmPrimaryEntry>& entries, std::uint64_t openCount,
-                                   std::uint64_t readOnlyCount) override;
-    [[nodiscard]] bool SavePrimaryTable(const SmBlockFileSettings& settings, const SmPrimaryHeader& header,
-                                        const std::vector<SmPrimaryEntry>& entries) override;
-    bool VerifyPrimaryTableIntegrity(const SmBlockFileSettings& settings) const override;
-    void DeletePrimaryTable(IFileSpace& allocator) override;
-
-    void LoadSecondaryTableReadOnly(const SmBlockFileSettings& settings, SmSecondaryHeader& header,
-                                    std::vector<SmSecondaryEntry>& entries, std::uint32_t number) const override;
-    void LoadSecondaryTableReadWrite(IFileSpace& allocator, const SmBlockFileSettings& settings,
-                                     SmSecondaryHeader& header, std::vector<SmSecondaryEntry>& entries,
-                                     std::uint64_t openCount, std::uint64_t readOnlyCount,
-                                     std::uint32_t number) override;
-    [[nodiscard]] bool SaveSecondaryTable(const SmBlockFileSettings& settings, const SmSecondaryHeader& header,
-                                          const std::vector<SmSecondaryEntry>& entries, std::uint32_t number) override;
-    bool VerifySecondaryTableIntegrity(const SmBlockFileSettings& settings, std::uint32_t number) const override;
-    void DeleteSecondaryTable(IFileSpace& allocator, std::uint32_t number) override;
-    // Returns what can be read of the entries in a damaged or unfinished file. Any of them may be wrong.
-    std::vector<SmSecondaryEntry> SalvageSecondaryTable(const SmBlockFileSettings& settings,
-                                                        std::uint32_t number) const;
-
-    NmFile::CmFile GetCompoundTableFile() const override { return GetFile(CompoundIndexFileName); }
-    void LoadCompoundTableReadOnly(const SmBlockFileSettings& settings, SmCompoundHeader& header,
-                                   std::vector<SmCompoundEntry>& entries) const override;
-    void LoadCompoundTableReadWrite(IFileSpace& allocator, const SmBlockFileSettings& settings,
-                                    SmCompoundHeader& header, std::vector<SmCompoundEntry>& entries,
-                                    std::uint64_t openCount, std::uint64_t readOnlyCount) override;
-    [[nodiscard]] bool SaveCompoundTable(const SmBlockFileSettings& settings, const SmCompoundHeader& header,
-                                         const std::vector<SmCompoundEntry>& entries) override;
-    bool VerifyCompoundTableIntegrity(const SmBlockFileSettings& settings) const override;
-    void DeleteCompoundTable(IFileSpace& allocator) override;
-
-    // Returns true if the index file ends in "CLOS". Throws CmDatabaseError.
-    static bool VerifyTableIntegrity(const NmFile::CmFile& file, const SmBlockFileSettings& settings);
+    void TruncateBlockFile(std::uint32_t block, std::uint32_t size);
+    void DeleteBlockFile(std::uint32_t block);
+    void DeleteBlockFileIfExists(std::uint32_t block) {
+        if (GetBlockFileState(block) != NmFile::SmFileState::Missing) DeleteBlockFile(block);
+    }
+    // Creates the block's ",tmp" file, which must not exist. It does not count as used space.
+    CmRandomAccessFile CreateTemporaryBlockFile(std::uint32_t block, const SmBlockFileSettings& settings);
+    // Atomic and durable. `newSize` is the size of the ",tmp" file.
+    void ReplaceBlockFileWithTemporary(std::uint32_t block, std::uint64_t newSize);
 
 private:
     // The first record runs from the start of the time range to firstEnd, and the last from lastBegin to its end.
@@ -194,18 +171,14 @@ private:
         CmTimeStamp lastBegin;
     };
     template <class Header, class Entry>
-    class CmIndexWriter;
-    using CmPrimaryWriter = CmIndexWriter<SmPrimaryHeader, SmPrimaryEntry>;
-    using CmSecondaryWriter = CmIndexWriter<SmSecondaryHeader, SmSecondaryEntry>;
-    using CmCompoundWriter = CmIndexWriter<SmCompoundHeader, SmCompoundEntry>;
+    friend class CmIndexFile;
 
     CmColumnBank(ImColumnBankParent& parent, std::string_view name, bool writable);
     NmFile::CmFile GetFile(const std::string& name) const { return {GetPath(), name}; }
     // Returns true if the information has a time range.
     bool TakeCachedValues(const SmColumnInformation& information);
     SmOuterRecords ExchangeOuterRecords(const SmOuterRecords& records);
-    CmRandomAccessFile LendBlockFile(std::uint32_t openMode, SmColumnKind kind, std::uint32_t block,
-                                     const SmBlockFileSettings& settings, IFileSpace& allocator);
+    CmRandomAccessFile LendBlockFile(std::uint32_t openMode, std::uint32_t block, const SmBlockFileSettings& settings);
     void DeleteFile(const std::string& name);
 
     ImColumnBankParent& mParent;

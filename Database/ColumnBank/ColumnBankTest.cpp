@@ -1,4 +1,4 @@
-#include "Database/ColumnBank/ColumnBank.h"
+#include "Database/ColumnBank/IndexFile.h"
 
 #include <gmock/gmock.h>
 
@@ -46,6 +46,8 @@ protected:
     NmTesting::SmColumnParent mParent;
     SmBlockFileSettings mSettings;
     std::unique_ptr<CmColumnBank> mColumn = CmColumnBank::CreateNew(mParent, MediaColumnName, true);
+    CmPrimaryIndexFile mPrimaryFile{*mColumn, mSettings};
+    CmCompoundIndexFile mCompoundFile{*mColumn, mSettings};
     SmPrimaryHeader mPrimaryHeader;
     SmSecondaryHeader mSecondaryHeader;
     SmCompoundHeader mCompoundHeader;
@@ -55,41 +57,41 @@ protected:
 };
 
 TEST_F(ColumnBank, WritesAndReadsTheDocumentedBytes) {
+    CmSecondaryIndexFile secondaryFile(*mColumn, mSettings, 7);
     EXPECT_EQ(ReadText(PathOf("pindex.idx")), FromHex("00000000 00000000") + "CLOS");
     EXPECT_EQ(ReadText(PathOf("cindex.idx")), FromHex("FFFFFFFF 00000000") + "CLOS");
-    mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 0, 0);
-    mColumn->LoadCompoundTableReadWrite(*mColumn, mSettings, mCompoundHeader, mCompound, 0, 0);
-    mColumn->LoadSecondaryTableReadWrite(*mColumn, mSettings, mSecondaryHeader, mSecondary, 0, 0, 7);
+    mPrimaryFile.Load(mPrimaryHeader, mPrimary, SmIndexUse::Unused);
+    mCompoundFile.Load(mCompoundHeader, mCompound, SmIndexUse::Unused);
+    secondaryFile.Load(mSecondaryHeader, mSecondary, SmIndexUse::Unused);
     EXPECT_EQ(ReadText(PathOf("sindex7.idx")), FromHex("00000000") + "OPEN");
-    EXPECT_FALSE(mColumn->VerifyPrimaryTableIntegrity(mSettings));
+    EXPECT_FALSE(mPrimaryFile.Verify());
     ExpectCountedAsOnTheDisk();
 
     const SmIndexTimes times = SmIndexTimes::Of(RecordTime);
     const std::vector<SmSecondaryEntry> secondary{{times, 0x11, 2, 0, 35, 3}};
     const std::vector<SmCompoundEntry> compound{{2, 35, times}};
     const std::vector<SmPrimaryEntry> primary{{7, times}};
-    ASSERT_TRUE(mColumn->SaveSecondaryTable(mSettings, {1}, secondary, 7));
-    ASSERT_TRUE(mColumn->SaveCompoundTable(mSettings, {-1, 1}, compound));
-    ASSERT_TRUE(mColumn->SavePrimaryTable(mSettings, {1, 1}, primary));
+    ASSERT_TRUE(secondaryFile.Save({1}, secondary));
+    ASSERT_TRUE(mCompoundFile.Save({-1, 1}, compound));
+    ASSERT_TRUE(mPrimaryFile.Save({1, 1}, primary));
     EXPECT_EQ(ReadText(PathOf("sindex7.idx")),
               FromHex("01000000" + RecordTimeHex + "1100000000000000 02000000 00000000 23000000 03000000") + "CLOS");
     EXPECT_EQ(ReadText(PathOf("cindex.idx")), FromHex("FFFFFFFF 01000000 02000000 23000000" + RecordTimeHex) + "CLOS");
     EXPECT_EQ(ReadText(PathOf("pindex.idx")), FromHex("01000000 01000000 07000000" + RecordTimeHex) + "CLOS");
 
     const int changes = mParent.changes;
-    mColumn->LoadPrimaryTableReadOnly(mSettings, mPrimaryHeader, mPrimary);
-    mColumn->LoadCompoundTableReadOnly(mSettings, mCompoundHeader, mCompound);
-    mColumn->LoadSecondaryTableReadOnly(mSettings, mSecondaryHeader, mSecondary, 7);
+    mPrimaryFile.LoadReadOnly(mPrimaryHeader, mPrimary);
+    mCompoundFile.LoadReadOnly(mCompoundHeader, mCompound);
+    secondaryFile.LoadReadOnly(mSecondaryHeader, mSecondary);
     EXPECT_TRUE(mPrimary == primary && mCompound == compound && mSecondary == secondary);
-    EXPECT_TRUE(mColumn->VerifySecondaryTableIntegrity(mSettings, 7));
+    EXPECT_TRUE(secondaryFile.Verify());
     EXPECT_EQ(mParent.changes, changes);
 
-    ASSERT_TRUE(mColumn->SavePrimaryTable(mSettings, {}, {}));
+    ASSERT_TRUE(mPrimaryFile.Save({}, {}));
     EXPECT_EQ(ReadText(PathOf("pindex.idx")), FromHex("00000000 00000000") + "CLOS");
-    ASSERT_TRUE(mColumn->SaveSecondaryTable(mSettings, {}, {}, 7));
+    ASSERT_TRUE(secondaryFile.Save({}, {}));
     EXPECT_FALSE(fs::exists(PathOf("sindex7.idx")));
-    EXPECT_EQ(CodeOf<CmSecondaryTableError>([&] { mColumn->VerifySecondaryTableIntegrity(mSettings, 7); }),
-              CmSecondaryTableError::Verify);
+    EXPECT_THROW(secondaryFile.Verify(), CmFileError);
 }
 
 TEST_F(ColumnBank, RefusesDamagedIndexFiles) {
@@ -111,10 +113,10 @@ TEST_F(ColumnBank, RefusesDamagedIndexFiles) {
         {"cindex.idx", FromHex("01000000") + entry + "CLOS", "indexing block files that does not exist!"},
     };
     const auto loadForWriting = [&](char kind) {
-        if (kind == 'p') mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 0, 0);
-        if (kind == 'c') mColumn->LoadCompoundTableReadWrite(*mColumn, mSettings, mCompoundHeader, mCompound, 0, 0);
+        if (kind == 'p') mPrimaryFile.Load(mPrimaryHeader, mPrimary, SmIndexUse::Unused);
+        if (kind == 'c') mCompoundFile.Load(mCompoundHeader, mCompound, SmIndexUse::Unused);
         if (kind == 's')
-            mColumn->LoadSecondaryTableReadWrite(*mColumn, mSettings, mSecondaryHeader, mSecondary, 0, 0, 0);
+            CmSecondaryIndexFile(*mColumn, mSettings, 0).Load(mSecondaryHeader, mSecondary, SmIndexUse::Unused);
     };
     for (const auto& c : cases) {
         WriteText(PathOf(c.file), c.bytes);
@@ -126,25 +128,23 @@ TEST_F(ColumnBank, RefusesDamagedIndexFiles) {
 TEST_F(ColumnBank, NeverWaitsForAPipe) {
     fs::remove(PathOf("pindex.idx"));
     for (const char* name : {"pindex.idx", "block0.blk"}) ASSERT_EQ(::mkfifo(PathOf(name).c_str(), 0600), 0);
-    EXPECT_THROW(mColumn->LoadPrimaryTableReadOnly(mSettings, mPrimaryHeader, mPrimary), CmFileError);
-    EXPECT_THROW(mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 0, 0), CmFileError);
-    EXPECT_THROW(mColumn->VerifyPrimaryTableIntegrity(mSettings), CmDatabaseError);
-    EXPECT_FALSE(mColumn->SavePrimaryTable(mSettings, {}, {}));
-    EXPECT_THROW(mColumn->OpenBlockFileForReading(SmColumnKind::Master, 0, mSettings), CmFileError);
+    EXPECT_THROW(mPrimaryFile.LoadReadOnly(mPrimaryHeader, mPrimary), CmFileError);
+    EXPECT_THROW(mPrimaryFile.Load(mPrimaryHeader, mPrimary, SmIndexUse::Unused), CmFileError);
+    EXPECT_THROW(mPrimaryFile.Verify(), CmFileError);
+    EXPECT_FALSE(mPrimaryFile.Save({}, {}));
+    EXPECT_THROW(mColumn->OpenBlockFileForReading(0, mSettings), CmFileError);
 }
 
 TEST_F(ColumnBank, LaterOpensKeepTheEntriesInMemory) {
     mPrimary.resize(3);
-    mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 2, 1);
-    EXPECT_TRUE(mColumn->VerifyPrimaryTableIntegrity(mSettings)) << "There was a writer already.";
-    mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 1, 1);
-    EXPECT_FALSE(mColumn->VerifyPrimaryTableIntegrity(mSettings));
+    mPrimaryFile.Load(mPrimaryHeader, mPrimary, SmIndexUse::HasReaders);
+    EXPECT_FALSE(mPrimaryFile.Verify());
     fs::remove(PathOf("pindex.idx"));
-    EXPECT_THAT([&] { mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 1, 1); },
+    EXPECT_THAT([&] { mPrimaryFile.Load(mPrimaryHeader, mPrimary, SmIndexUse::HasReaders); },
                 ThrowsMessage<CmFileError>(HasSubstr("Could not find primary table file")));
     EXPECT_EQ(mPrimary.size(), 3u);
 
-    mColumn->DeletePrimaryTable(*mColumn);
+    mPrimaryFile.Delete();
     ExpectCountedAsOnTheDisk();
 }
 
@@ -154,20 +154,19 @@ TEST_F(ColumnBank, ConvertsTheOldCompoundIndex) {
     WriteText(PathOf("block3.blk"), std::string(1000, 'x'));
     WriteText(PathOf("block4.blk"), std::string(2000, 'x'));
     mColumn->ReleaseAllSpace();
-    mColumn = CmColumnBank::CreateAndOpen(mParent, MediaColumnName, true);
+    mColumn->AllocateSpace(mColumn->GetDirectorySize());
 
-    mColumn->LoadCompoundTableReadOnly(mSettings, mCompoundHeader, mCompound);
+    mCompoundFile.LoadReadOnly(mCompoundHeader, mCompound);
     const SmIndexTimes times = SmIndexTimes::Of(RecordTime);
     EXPECT_TRUE((mCompound == std::vector<SmCompoundEntry>{{3, 996, times}, {4, 1996, times}}));
     EXPECT_EQ(ReadText(PathOf("cindex.idx")), old);
-    mColumn->LoadCompoundTableReadWrite(*mColumn, mSettings, mCompoundHeader, mCompound, 1, 1);
-    ASSERT_TRUE(mColumn->SaveCompoundTable(mSettings, mCompoundHeader, mCompound));
+    mCompoundFile.Load(mCompoundHeader, mCompound, SmIndexUse::HasReaders);
+    ASSERT_TRUE(mCompoundFile.Save(mCompoundHeader, mCompound));
     EXPECT_EQ(ReadText(PathOf("cindex.idx")).substr(0, 16), FromHex("FFFFFFFF 02000000 03000000 E4030000"));
     ExpectCountedAsOnTheDisk();
 }
 
 TEST_F(ColumnBank, CountsEveryChangeOfABlockFileAndAnnouncesItFirst) {
-    constexpr auto kind = SmColumnKind::Master;
     NmFile::CmRandomAccessFile file;
     const auto step = [&](std::uint64_t expectedSize, const std::function<void()>& change) {
         SCOPED_TRACE(expectedSize);
@@ -177,28 +176,30 @@ TEST_F(ColumnBank, CountsEveryChangeOfABlockFileAndAnnouncesItFirst) {
         EXPECT_EQ(ReadText(PathOf("block5.blk")).size(), expectedSize);
         ExpectCountedAsOnTheDisk();
     };
-    step(1000, [&] { file = mColumn->CreateBlockFile(kind, 5, mSettings, *mColumn); });
-    EXPECT_THROW(mColumn->CreateBlockFile(kind, 5, mSettings, *mColumn), CmFileError);
-    step(500, [&] { mColumn->ReturnBlockFile(file, 5, 500, mSettings, *mColumn); });
-    step(500, [&] { mColumn->OpenBlockFileForWriting(SmColumnKind::State, 5, mSettings, *mColumn); });
-    step(100, [&] { mColumn->TruncateBlockFile(5, 100, *mColumn); });
-    step(200, [&] { mColumn->OpenBlockFileForWriting(SmColumnKind::CommitSequence, 5, mSettings, *mColumn); });
+    step(1000, [&] { file = mColumn->CreateBlockFile(5, mSettings); });
+    EXPECT_THROW(mColumn->CreateBlockFile(5, mSettings), CmFileError);
+    step(500, [&] { mColumn->ReturnBlockFile(file, 5, 500, mSettings); });
+    step(100, [&] { mColumn->TruncateBlockFile(5, 100); });
+    step(1000, [&] { mColumn->OpenBlockFileForWriting(5, mSettings); });
     step(3, [&] {
-        mColumn->CreateTemporaryBlockFile(kind, 5, mSettings).WriteAt(0, "new", 3);
-        mColumn->ReplaceBlockFileWithTemporary(5, 3, *mColumn);
+        mColumn->CreateTemporaryBlockFile(5, mSettings).WriteAt(0, "new", 3);
+        mColumn->ReplaceBlockFileWithTemporary(5, 3);
     });
-    step(0, [&] { mColumn->DeleteBlockFileIfExists(5, *mColumn); });
+    step(0, [&] { mColumn->DeleteBlockFileIfExists(5); });
+    const auto sequences = CmColumnBank::CreateNew(mParent, CommitSequenceColumnName, true);
+    EXPECT_EQ(sequences->CreateBlockFile(0, mSettings).GetSize(), 200u);
+    sequences->ReleaseAllSpace();
     mSettings.precreateBlockFiles = false;
-    step(0, [&] { mColumn->CreateBlockFile(kind, 5, mSettings, *mColumn); });
+    step(0, [&] { mColumn->CreateBlockFile(5, mSettings); });
 }
 
 TEST_F(ColumnBank, AWriteLostAtTheCloseFailsTheNextSave) {
-    mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 0, 0);
-    auto file = mColumn->CreateBlockFile(SmColumnKind::Master, 0, mSettings, *mColumn);
+    mPrimaryFile.Load(mPrimaryHeader, mPrimary, SmIndexUse::Unused);
+    auto file = mColumn->CreateBlockFile(0, mSettings);
     const NmTesting::CmFaultyFiles files(1);
-    mColumn->ReturnBlockFile(file, 0, 1000, mSettings, *mColumn);
-    EXPECT_FALSE(mColumn->SavePrimaryTable(mSettings, mPrimaryHeader, mPrimary));
-    EXPECT_FALSE(mColumn->VerifyPrimaryTableIntegrity(mSettings));
+    mColumn->ReturnBlockFile(file, 0, 1000, mSettings);
+    EXPECT_FALSE(mPrimaryFile.Save(mPrimaryHeader, mPrimary));
+    EXPECT_FALSE(mPrimaryFile.Verify());
 }
 
 TEST_F(ColumnBank, AnInterruptedSaveLeavesNoWrongIndex) {
@@ -208,14 +209,14 @@ TEST_F(ColumnBank, AnInterruptedSaveLeavesNoWrongIndex) {
             const std::vector<SmPrimaryEntry> after(newCount, {2, SmIndexTimes::Of(RecordTime)});
             for (int failAt = 1, done = 0; !done; ++failAt) {
                 SCOPED_TRACE(testing::Message() << newCount << " entries, change " << failAt);
-                ASSERT_TRUE(mColumn->SavePrimaryTable(mSettings, {count, count}, before));
-                mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 0, 0);
+                ASSERT_TRUE(mPrimaryFile.Save({count, count}, before));
+                mPrimaryFile.Load(mPrimaryHeader, mPrimary, SmIndexUse::Unused);
                 {
                     const NmTesting::CmFaultyFiles files(failAt, NmTesting::CmFaultyFiles::SmFault::AllAfter);
-                    done = mColumn->SavePrimaryTable(mSettings, {newCount, newCount}, after) && !files.HasStruck();
+                    done = mPrimaryFile.Save({newCount, newCount}, after) && !files.HasStruck();
                 }
                 try {
-                    mColumn->LoadPrimaryTableReadOnly(mSettings, mPrimaryHeader, mPrimary);
+                    mPrimaryFile.LoadReadOnly(mPrimaryHeader, mPrimary);
                     EXPECT_EQ(mPrimary, after);
                 } catch (const CmError&) {
                     EXPECT_FALSE(done) << "The column needs a repair.";
@@ -227,7 +228,7 @@ TEST_F(ColumnBank, AnInterruptedSaveLeavesNoWrongIndex) {
 
 TEST_F(ColumnBank, AHandleCutsTheFileOnlyIfItsLastUserIsAWriter) {
     {
-        CmBlockFileHandle handle(SmColumnKind::Master, *mColumn, 0, mSettings, *mColumn);
+        CmBlockFileHandle handle(*mColumn, 0, mSettings);
         handle.Open(0);
         handle.SetUsedBytes(10);
         handle.OpenReadOnly();

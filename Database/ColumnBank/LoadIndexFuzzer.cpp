@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "Database/ColumnBank/ColumnBank.h"
+#include "Database/ColumnBank/IndexFile.h"
 #include "Database/ColumnBank/ParentForTests.h"
 #include "Testing/FaultyFiles.h"
 
@@ -37,27 +37,30 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     NmTesting::WriteText(folder + GetBlockFileName(0), "block");
 
     Try(folder + PrimaryIndexFileName, bytes, [&] {
+        CmPrimaryIndexFile file(*column, settings);
         SmPrimaryHeader header;
         std::vector<SmPrimaryEntry> entries;
-        column->VerifyPrimaryTableIntegrity(settings);
-        column->LoadPrimaryTableReadOnly(settings, header, entries);
-        column->LoadPrimaryTableReadWrite(*column, settings, header, entries, 0, 0);
-        Check(column->SavePrimaryTable(settings, header, entries));
+        file.Verify();
+        file.LoadReadOnly(header, entries);
+        file.Load(header, entries, SmIndexUse::Unused);
+        Check(file.Save(header, entries));
         return true;
     });
     Try(folder + GetSecondaryIndexFileName(0), bytes, [&] {
+        CmSecondaryIndexFile file(*column, settings, 0);
         SmSecondaryHeader header;
         std::vector<SmSecondaryEntry> entries;
-        column->LoadSecondaryTableReadWrite(*column, settings, header, entries, 0, 0, 0);
-        Check(column->SaveSecondaryTable(settings, header, entries, 0));
+        file.Load(header, entries, SmIndexUse::Unused);
+        Check(file.Save(header, entries));
         return true;
     });
     Try(folder + CompoundIndexFileName, bytes, [&] {
+        CmCompoundIndexFile file(*column, settings);
         SmCompoundHeader header;
         std::vector<SmCompoundEntry> entries, again;
-        column->LoadCompoundTableReadWrite(*column, settings, header, entries, 0, 0);
-        Check(column->SaveCompoundTable(settings, header, entries));
-        column->LoadCompoundTableReadOnly(settings, header, again);
+        file.Load(header, entries, SmIndexUse::Unused);
+        Check(file.Save(header, entries));
+        file.LoadReadOnly(header, again);
         Check(again == entries);
         return bytes.starts_with("\xFF\xFF\xFF\xFF");
     });

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "Database/ColumnBank/BlockFileHandle.h"
+#include "Database/ColumnBank/IndexFile.h"
 #include "Database/StorageBank/BankForTests.h"
 #include "Database/StorageBank/ConfigurationLoader.h"
 #include "Testing/FaultyFiles.h"
@@ -33,23 +34,24 @@ void StoreRecords(CmColumnBank& column, const SmBlockFileSettings& settings, con
     SmSecondaryHeader secondaryHeader;
     std::vector<SmPrimaryEntry> primary;
     std::vector<SmSecondaryEntry> secondary;
-    column.LoadPrimaryTableReadWrite(column, settings, primaryHeader, primary, 0, 0);
-    column.LoadSecondaryTableReadWrite(column, settings, secondaryHeader, secondary, 0, 0, 0);
+    CmPrimaryIndexFile primaryFile(column, settings);
+    CmSecondaryIndexFile secondaryFile(column, settings, 0);
+    primaryFile.Load(primaryHeader, primary, SmIndexUse::Unused);
+    secondaryFile.Load(secondaryHeader, secondary, SmIndexUse::Unused);
     const auto count = static_cast<std::uint32_t>(records.size());
     if (count > secondary.size()) {
-        CmBlockFileHandle block(column.GetKind(), column, 0, settings, column);
+        CmBlockFileHandle block(column, 0, settings);
         block.Open(secondaryHeader.count);
         block.GetFile().WriteAt(secondary.size(), records.data() + secondary.size(), count - secondary.size());
         block.SetUsedBytes(count);
     } else {
-        column.CreateTemporaryBlockFile(column.GetKind(), 0, settings).WriteAt(0, records.data(), count);
-        column.ReplaceBlockFileWithTemporary(0, count, column);
+        column.CreateTemporaryBlockFile(0, settings).WriteAt(0, records.data(), count);
+        column.ReplaceBlockFileWithTemporary(0, count);
     }
     column.ReportResize(primary.size() * sizeof(SmPrimaryEntry) + secondary.size() * sizeof(SmSecondaryEntry),
                         sizeof(SmPrimaryEntry) + count * sizeof(SmSecondaryEntry));
     secondary.resize(count);
-    if (!column.SaveSecondaryTable(settings, {count}, secondary, 0) ||
-        !column.SavePrimaryTable(settings, {count, 1}, {SmPrimaryEntry{}}))
+    if (!secondaryFile.Save({count}, secondary) || !primaryFile.Save({count, 1}, {SmPrimaryEntry{}}))
         NM_THROW(CmError, "An index was not saved.");
 }
 

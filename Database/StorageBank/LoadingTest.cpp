@@ -59,7 +59,7 @@ protected:
             const auto table = mBank->CreateTableBank(name, "<Door>", "Site", "camera");
             CmColumnBank* const column = table->CreateNewColumnBank(MediaColumnName);
             table->CreateNewColumnBank(MotionColumnName);
-            column->CreateBlockFile(column->GetKind(), 0, mBank.settings, *column);
+            column->CreateBlockFile(0, mBank.settings);
             column->AddTimeSlice({CmTimeStamp(1000), CmTimeStamp(2000)});
             column->SetMetaDataOfLastRecord(UINT64_MAX);
             if (name == std::string("secret"))

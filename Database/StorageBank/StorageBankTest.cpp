@@ -168,7 +168,7 @@ TEST_F(StorageBank, ATableThatOutlivesItStillInvalidatesTheCacheFile) {
     EXPECT_FALSE(table->IsWritable());
     ASSERT_TRUE(fs::exists(mBank / CacheFileName));
     CmColumnBank& column = *table->FindColumnBank(MediaColumnName);
-    column.CreateBlockFile(column.GetKind(), 0, mBank.settings, column);
+    column.CreateBlockFile(0, mBank.settings);
     EXPECT_FALSE(fs::exists(mBank / CacheFileName));
 }
 
@@ -220,9 +220,9 @@ TEST_F(StorageBank, ColumnsWriteWhileTablesComeAndGo) {
     const auto shared = mBank.CreateTable("Shared", {MediaColumnName, MotionColumnName});
     const auto write = [&](CmColumnBank* column) {
         for (std::uint32_t block = 0; block < 100; ++block) {
-            auto file = column->CreateBlockFile(column->GetKind(), block, mBank.settings, *column);
+            auto file = column->CreateBlockFile(block, mBank.settings);
             column->AddTimeSlice({CmTimeStamp(block), CmTimeStamp(block + 1)});
-            column->ReturnBlockFile(file, block, 10, mBank.settings, *column);
+            column->ReturnBlockFile(file, block, 10, mBank.settings);
             column->RemoveTimeSlice({CmTimeStamp(0), CmTimeStamp(block / 2)});
         }
     };

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "Database/Bank/BankFiles.h"
+#include "Database/ColumnBank/IndexFile.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/TemporaryFolder.h"
 
@@ -141,12 +142,12 @@ TEST_F(TableBank, RewritingAndResettingKeepTheBanksCountRight) {
 
     mTable->FindColumnBank(MediaColumnName)->AddTimeSlice(Slice(1, 2));
     fs::remove_all(mFolder / "t");
-    mTable->ResetToEmpty(mSettings);
+    mTable->ResetToEmpty();
     ExpectCountedAsOnTheDisk();
     EXPECT_TRUE(mTable->IsEmpty());
     Reopen();
     EXPECT_EQ(mTable->GetPasswordSelector(), password_selection_t{7});
-    EXPECT_TRUE(mTable->FindColumnBank(MotionColumnName)->VerifyPrimaryTableIntegrity(mSettings));
+    EXPECT_TRUE(CmPrimaryIndexFile(*mTable->FindColumnBank(MotionColumnName), mSettings).Verify());
 }
 
 TEST_F(TableBank, FollowsASwapOfFolders) {

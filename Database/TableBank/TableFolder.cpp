@@ -106,7 +106,7 @@ void CmTableBank::ResetToTemporary() {
     DeleteAllButMarker(directory);
 }
 
-void CmTableBank::ResetToEmpty(const SmBlockFileSettings& settings) {
+void CmTableBank::ResetToEmpty() {
     BeginChange();
     CmDatabaseStorage::CreateDirectoryWithRetry(GetDirectory());
     const std::vector<CmColumnBank*> columns = GetColumnBanks();
@@ -121,7 +121,7 @@ void CmTableBank::ResetToEmpty(const SmBlockFileSettings& settings) {
     mBank->directory.Sync();
     for (CmColumnBank* const column : columns) {
         column->CreateDirectoryIfMissing();
-        column->CreateEmptyIndexFiles(settings);
+        column->CreateEmptyIndexFiles();
     }
 }
 

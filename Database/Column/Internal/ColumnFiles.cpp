@@ -45,8 +45,8 @@ bool AreInOrder(const std::vector<SmSecondaryEntry>& records) {
 CmColumnFiles::CmColumnFiles(CmColumnBank& bank, const SmBlockFileSettings& settings)
     : mBank(bank),
       mSettings(settings),
-      mPrimary(std::make_shared<CmPrimaryTable>(bank, bank, settings)),
-      mCompound(std::make_shared<CmCompoundTable>(bank, bank, settings)) {}
+      mPrimary(std::make_shared<CmPrimaryTable>(bank, settings)),
+      mCompound(std::make_shared<CmCompoundTable>(bank, settings)) {}
 
 void CmColumnFiles::ThrowInconsistency(const std::string& location, const char* message) const {
     const NmError::CmError place(location, mBank.GetPath());
@@ -55,12 +55,11 @@ void CmColumnFiles::ThrowInconsistency(const std::string& location, const char* 
 
 std::shared_ptr<CmSecondaryTable> CmColumnFiles::GetSecondary(std::uint32_t number) {
     return FindOrMake(mSecondaries, number,
-                      [&] { return std::make_shared<CmSecondaryTable>(mBank, number, mBank, mSettings); });
+                      [&] { return std::make_shared<CmSecondaryTable>(mBank, number, mSettings); });
 }
 
 std::shared_ptr<CmBlock> CmColumnFiles::GetBlock(std::uint32_t number) {
-    return FindOrMake(mBlocks, number,
-                      [&] { return std::make_shared<CmBlock>(mBank.GetKind(), mBank, number, mSettings, mBank); });
+    return FindOrMake(mBlocks, number, [&] { return std::make_shared<CmBlock>(mBank, number, mSettings); });
 }
 
 std::uint64_t CmColumnFiles::GetUnusedSize() const {

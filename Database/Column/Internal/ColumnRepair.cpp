@@ -193,7 +193,7 @@ void CmRepairPass::RecoverTemporaryBlock(const std::string& name) {
 
 void CmRepairPass::CheckTable(std::uint32_t number) {
     if (mDepth == SmRepairDepth::Normal) {
-        const auto table = std::make_shared<CmSecondaryTable>(mBank, number, mBank, mData.settings);
+        const auto table = std::make_shared<CmSecondaryTable>(mBank, number, mData.settings);
         CmReadOpen<CmSecondaryTable> open;
         try {
             open = CmReadOpen<CmSecondaryTable>(table);
@@ -215,7 +215,7 @@ void CmRepairPass::CheckTable(std::uint32_t number) {
             return;
         }
     }
-    for (const SmSecondaryEntry& record : mBank.SalvageSecondaryTable(mData.settings, number))
+    for (const SmSecondaryEntry& record : CmSecondaryIndexFile(mBank, mData.settings, number).Salvage())
         if (CheckEntry(record) != SmEntryCheck::Differs) mRecords.push_back(record);
 }
 
@@ -365,7 +365,7 @@ bool CmRepairPass::ArrangeBlocks() {
 void CmRepairPass::CutBlocks() {
     if (!mData.settings.truncateBlockFiles) return;
     for (const auto& [number, block] : mBlocks)
-        if (block.usedEnd < block.fileSize) mBank.TruncateBlockFile(number, block.usedEnd, mBank);
+        if (block.usedEnd < block.fileSize) mBank.TruncateBlockFile(number, block.usedEnd);
 }
 
 void CmRepairPass::WriteIndexes() {
@@ -374,7 +374,7 @@ void CmRepairPass::WriteIndexes() {
     for (const std::uint32_t number : mTableFiles)
         if (std::none_of(mTables.begin(), mTables.end(),
                          [&](const SmTable& each) { return each.first == nullptr && each.number == number; }))
-            mBank.DeleteSecondaryTable(mBank, number);
+            CmSecondaryIndexFile(mBank, mData.settings, number).Delete();
     mFiles.GetCompound().Delete();
     CmIndexWriter indexes(mFiles);
     for (const SmTable& table : mTables) {
