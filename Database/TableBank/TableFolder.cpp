@@ -54,6 +54,12 @@ void DeleteAllButMarker(const CmDirectory& directory) {
     for (const CmDirectory& subfolder : subfolders) CmDatabaseStorage::DeleteDirectoryWithRetry(subfolder);
     for (const CmFile& file : files)
         if (!CmTableBank::IsTemporaryFileName(file.GetName())) CmDatabaseStorage::DeleteFileWithRetry(file);
+    try {
+        // After a power cut, some file systems could otherwise bring the rest back without the marker.
+        directory.Sync();
+    } catch (const CmError&) {
+        // Freeing the space matters more.
+    }
 }
 
 }  // namespace
