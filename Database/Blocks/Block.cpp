@@ -87,8 +87,9 @@ void CmBlock::OpenReadOnly() try {
 }
 
 void CmBlock::Abandon() {
+    mBatch.clear();
     mHandle.KeepTail();
-    mHandle.Close();
+    Close();
 }
 
 SmSecondaryEntry CmBlock::AddRecord(const CmRecord& record) try {
@@ -99,12 +100,17 @@ SmSecondaryEntry CmBlock::AddRecord(const CmRecord& record) try {
     if (end > MaxDataSize)
         NM_THROW(CmIntegrityError, "The record does not fit into the block file!", CmIntegrityErrorCode::OutOfRange);
 
-    // The times are written last. Until then they are zero, which ends a scan.
-    const CmRandomAccessFile& file = mHandle.GetFile();
-    file.WriteAt(offset + TimesSize, bytes.data() + TimesSize, bytes.size() - TimesSize);
-    file.WriteAt(offset, bytes.data(), TimesSize);
+    if (mIsBatching) {
+        mBatch.insert(mBatch.end(), bytes.begin(), bytes.end());
+    } else {
+        // The times are written last. Until then they are zero, which ends a scan.
+        const CmRandomAccessFile& file = mHandle.GetFile();
+        file.WriteAt(offset + TimesSize, bytes.data() + TimesSize, bytes.size() - TimesSize);
+        file.WriteAt(offset, bytes.data(), TimesSize);
+    }
 
     mHandle.SetUsedBytes(static_cast<std::uint32_t>(end));
+    if (mBatch.size() >= CopyBufferSize) Flush();
     if (end > mFileSize) {
         mColumn.AllocateSpace(end - mFileSize);
         mFileSize = end;
@@ -112,6 +118,12 @@ SmSecondaryEntry CmBlock::AddRecord(const CmRecord& record) try {
     return MakeEntry(record.GetHeader(), GetNumber(), static_cast<std::uint32_t>(offset));
 } catch (const CmError& cause) {
     NM_THROW(CmBlockError, "Error adding record!", CmBlockError::AddRecord, cause);
+}
+
+void CmBlock::Flush() {
+    if (mBatch.empty()) return;
+    mHandle.GetFile().WriteAt(GetDataSize() - mBatch.size(), mBatch.data(), mBatch.size());
+    mBatch.clear();
 }
 
 void CmBlock::AdjustTimeSliceOfRecord(const SmSecondaryEntry& entry, const CmTimeSlice& slice) try {

@@ -45,12 +45,18 @@ public:
     void OpenReadOnly();
     // These three throw nothing. Close cuts the file to its records if the settings say so and no reader remains.
     // Abandon ends an open for writing without cutting.
-    void Close() { mHandle.Close(); }
+    void Close() {
+        mIsBatching = false;
+        mHandle.Close();
+    }
     void Abandon();
     void CloseReadOnly() { mHandle.CloseReadOnly(); }
 
     // Appends the record and returns its index entry. A record that is cut short never looks valid to Scan.
     SmSecondaryEntry AddRecord(const CmRecord& record);
+    // From now on, records are collected and written together, until the block is closed. Call Flush before that.
+    void BeginBatches() { mIsBatching = true; }
+    void Flush();
     // Gives the stored record a new slice. The block need not be open.
     void AdjustTimeSliceOfRecord(const SmSecondaryEntry& entry, const NmTimeStamp::CmTimeSlice& slice);
 
@@ -79,6 +85,8 @@ private:
     const SmBlockFileSettings& mSettings;
     CmBlockFileHandle mHandle;
     std::uint64_t mFileSize = 0;  // Known while the block is open.
+    bool mIsBatching = false;
+    std::vector<std::uint8_t> mBatch;  // The last bytes of the data, which are not in the file yet.
 };
 
 }  // namespace NmDatabase

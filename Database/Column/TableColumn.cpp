@@ -176,7 +176,11 @@ void CmTableColumn::CloseReadCursor(CmReadCursor* cursor) {
 
 CmWriteCursor* CmTableColumn::OpenWriteCursor() { return OpenWriteCursor_Internal(GetType()); }
 
-CmWriteCursor* CmTableColumn::OpenWriteCursorUntyped() { return OpenWriteCursor_Internal(SmColumnKind::Ordinary); }
+CmWriteCursor* CmTableColumn::OpenWriteCursorUntyped() {
+    const CmColumnLock lock(mData->lock);
+    if (!mWriteCursor) mData->writesInBatches = true;
+    return OpenWriteCursor_Internal(SmColumnKind::Ordinary);
+}
 
 CmWriteCursor* CmTableColumn::OpenWriteCursor_Internal(SmColumnKind kind) try {
     const CmColumnLock lock(mData->lock);
@@ -210,6 +214,7 @@ void CmTableColumn::CloseWriteCursor(CmWriteCursor* cursor) {
     // The cursor is destroyed only afterwards, so that the column counts as in use and the runs are not reloaded.
     DropBufferedRecords();
     mWriteCursor.reset();
+    mData->writesInBatches = false;
 }
 
 void CmTableColumn::CloseCursorsTemporarily() {

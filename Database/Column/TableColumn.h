@@ -86,7 +86,7 @@ public:
     void CloseReadCursor(CmReadCursor* cursor);
     // All writers get the same cursor. The last close removes the records that are still buffered.
     CmWriteCursor* OpenWriteCursor();
-    // If this creates the cursor, it stores records as they are given, also in a state column. Use it for copying.
+    // If this creates the cursor, it stores records as they are given, the last ones only at its close. For copying.
     CmWriteCursor* OpenWriteCursorUntyped();
     void CloseWriteCursor(CmWriteCursor* cursor);
     // Saves the indexes and releases all files, so that the folder can be moved; check HasFatalError afterwards. Hold

@@ -111,6 +111,8 @@ public:
     std::set<std::pair<std::uint32_t, std::uint32_t>> reportedDamages NM_GUARDED_BY(ColumnLock);
     CmColumnFiles files NM_GUARDED_BY(ColumnLock);
     CmTableColumnSlices slices NM_GUARDED_BY(ColumnLock);
+    // A column that is being copied is useless until it is complete, so its records need not reach the file one by one.
+    bool writesInBatches NM_GUARDED_BY(ColumnLock) = false;
     // Reused, so that asking the bank allocates nothing.
     SmTableEncryptionRequest encryption NM_GUARDED_BY(ColumnLock);
 };

@@ -51,7 +51,7 @@ bool CmRecordAppender::IsBlockFull(std::uint64_t recordSize) const {
 }
 
 void CmRecordAppender::StartBlock(const CmTimeSlice& slice) {
-    mBlock.Close();
+    CloseBlock();
     mData.bank.CheckForLostRecords();
     mRecordsInBlock = 0;
     // A file that is missing from the index may still hold records. An empty one was left by a crash.
@@ -59,6 +59,7 @@ void CmRecordAppender::StartBlock(const CmTimeSlice& slice) {
         return !mData.bank.BlockFileExists(number) || mData.bank.GetBlockFileSize(number) == 0;
     });
     mBlock = mFiles.WriteBlock(mFiles.GetCompound().GetEntries().back());
+    if (mWritesInBatches) mBlock->BeginBatches();
 }
 
 void CmRecordAppender::StartSecondary(const CmTimeSlice& slice) {
@@ -67,8 +68,13 @@ void CmRecordAppender::StartSecondary(const CmTimeSlice& slice) {
     if (!mSecondary->IsEmpty()) mFiles.ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
 }
 
-void CmRecordAppender::Close() {
+void CmRecordAppender::CloseBlock() {
+    if (mBlock) mBlock->Flush();
     mBlock.Close();
+}
+
+void CmRecordAppender::Close() {
+    CloseBlock();
     mSecondary.Close();
     mIndexes.Close();
 }

@@ -12,7 +12,8 @@ namespace NmDatabase {
 
 class CmRecordAppender {
 public:
-    explicit CmRecordAppender(CmColumnData& data) : mData(data), mFiles(data.files), mIndexes(data.files) {}
+    explicit CmRecordAppender(CmColumnData& data)
+        : mData(data), mFiles(data.files), mWritesInBatches(data.writesInBatches), mIndexes(data.files) {}
 
     void Append(const CmRecord& record);
     // Opens the last secondary table and block for writing, unless they are open or the column is empty. If the end of
@@ -23,11 +24,13 @@ public:
 
 private:
     bool IsBlockFull(std::uint64_t recordSize) const;
+    void CloseBlock();
     void StartBlock(const NmTimeStamp::CmTimeSlice& slice);
     void StartSecondary(const NmTimeStamp::CmTimeSlice& slice);
 
     CmColumnData& mData;
     CmColumnFiles& mFiles;
+    const bool mWritesInBatches;
     CmIndexWriter mIndexes;
     CmWriteOpen<CmSecondaryTable> mSecondary;
     CmWriteOpen<CmBlock> mBlock;
