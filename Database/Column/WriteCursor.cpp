@@ -1,5 +1,6 @@
 #include "Database/Column/WriteCursor.h"
 
+#include <algorithm>
 #include <exception>
 #include <string>
 #include <utility>
@@ -9,6 +10,7 @@
 
 using NmError::CmError;
 using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 using NmTimeStamp::SmStampKind;
 
@@ -128,14 +130,16 @@ void CmWriteCursor::AddRecord(CmRecord& record, const SmAddOptions& options) {
         if (!slice.IsValid())
             NM_THROW(CmWriteCursorError, "Cannot add record with end time stamp later than begin time stamp!",
                      CmWriteCursorError::InvalidTimeSlice);
+        if (mKind == SmColumnKind::State && options.state == mState) return;
+        if (mKind == SmColumnKind::State && !options.state) {
+            mState = false;
+            // After a split, the sequence goes on in a new table, and can have ended by then. It keeps a millisecond
+            // there, because a record of zero length counts as running.
+            const CmTimeStamp begin = mData.slices.GetLastAddedTimeSlice().GetBegin();
+            return ExtendRecord(std::max(slice.GetBegin(), begin + CmTimeSpan::FromMilliseconds(1)));
+        }
         if (DropIfLate(slice)) return;
-
         if (mKind == SmColumnKind::State) {
-            if (options.state == mState) return;
-            if (!options.state) {
-                mState = false;
-                return ExtendRecord(slice.GetBegin());
-            }
             record.SetEndTime(slice.GetBegin());
             if (!options.keepFlags) record.SetFlags(static_cast<std::uint64_t>(slice.GetBegin().GetAsMilliseconds()));
         }

@@ -604,21 +604,6 @@ TEST_P(Engine, NoTableCoversMuchMoreTimeThanTheLimit) {
     }
 }
 
-TEST_P(Engine, KeepsMotionThatWasRecordedWithoutPictures) {
-    static const std::string column = MotionColumnName;
-    constexpr int day = 86'400;
-    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
-    for (const int second : {0, 20, 5 * day, 5 * day + 20}) {
-        for (const bool begins : {true, false}) {
-            const CmTimeStamp time = TimeOfRecord(begins ? second : second + 10);
-            CmRecord motion(SmRecordData{time, time, 0, 0, nullptr});
-            const SmRecordToWrite toWrite{&motion, begins};
-            recorder.Write({&column, 1}, {&toWrite, 1});
-        }
-    }
-    EXPECT_EQ(recorder.GetTable().FindOuterRecords(column).firstRecord.GetBegin(), TimeOfRecord(0));
-}
-
 // The pictures go on in the live table, and the motion with them.
 TEST_P(Engine, TakesTheFirstMotionAfterAClockWasCorrected) {
     static const std::string columns[] = {MediaColumnName, MotionColumnName};
@@ -671,6 +656,88 @@ TEST_P(Engine, AnEventIsAsOldAsItsCommitHoweverLongTheCameraHasWaited) {
         EXPECT_THAT(readAfterTheCheck(30 * hour + 50 * 60), ElementsAre(30 * hour - 40, 30 * hour));
         EXPECT_THAT(readAfterTheCheck(32 * hour + 60), IsEmpty());
     }
+}
+
+// Writes the state of motion alone, and returns the periods that are played. Times are in seconds.
+class CmMotion {
+public:
+    using CmPeriods = std::vector<std::pair<int, int>>;
+
+    static void Set(CmTestRecorder& recorder, int time, bool on) {
+        const std::string column = MotionColumnName;
+        CmRecord record(SmRecordData{TimeOfRecord(time), TimeOfRecord(time), 0, 0, nullptr});
+        const SmRecordToWrite toWrite{&record, on};
+        recorder.Write({&column, 1}, {&toWrite, 1});
+    }
+    static CmPeriods Read(CmDatabase& database, const std::string& name) {
+        const CmTablePtr table = database.Public_OpenTable(name);
+        const auto cursor = database.Public_OpenArchiveTableReadCursor(*table);
+        const CmColumnId column = cursor->GetColumnId(MotionColumnName);
+        const auto toSeconds = [](CmTimeStamp time) { return static_cast<int>((time - TimeOfRecord(0)).GetSeconds()); };
+        CmPeriods periods;
+        for (bool more = cursor->MoveFirst(column); more; more = cursor->MoveNext(column)) {
+            const auto slice = cursor->GetTimeSlice(column);
+            periods.emplace_back(toSeconds(slice.GetBegin()), toSeconds(slice.GetEnd()));
+        }
+        database.Public_CloseTableReadCursor(*table, cursor);
+        database.Public_CloseTable(table);
+        return periods;
+    }
+};
+
+TEST_P(Engine, KeepsWhatIsRecordedWithoutMedia) {
+    constexpr int day = 86'400;
+    CmMotion::CmPeriods expected;
+    const auto record = [&](int begin) {
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        for (const int time : {begin, begin + 100, begin + 2 * day}) {
+            CmMotion::Set(recorder, time, true);
+            CmMotion::Set(recorder, time + 10, false);
+        }
+    };
+    const auto expect = [&](int begin) {
+        for (const int time : {begin, begin + 100, begin + 2 * day}) expected.emplace_back(time, time + 10);
+        EXPECT_EQ(CmMotion::Read(*db, "Gate"), expected);
+    };
+    for (const int begin : {0, 3 * day}) {
+        record(begin);
+        expect(begin);
+    }
+    db.Stop();
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        db.Start({"a"});
+        record(6 * day);
+        ::raise(SIGKILL);
+    }));
+    db.Start({"a"});
+    expect(6 * day);
+}
+
+TEST_P(Engine, MotionOutlastsSplitsAndJumpsOfTheClock) {
+    constexpr int day = 86'400;
+    {
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        CmMotion::Set(recorder, 0, true);
+        recorder.Write(0, 2);
+        db.Split("Gate");
+        CmMotion::Set(recorder, 2, false);  // At the moment of the split.
+        recorder.Write(2, 4);
+        CmMotion::Set(recorder, 3, true);
+        recorder.Write(9 * day, 9 * day + 2);  // The clock was corrected.
+        CmMotion::Set(recorder, 9 * day + 1, false);
+        recorder.Write(9 * day + 2, 9 * day + 4);
+        CmMotion::Set(recorder, 9 * day + 3, true);
+        db.Split("Gate");
+        CmMotion::Set(recorder, 9 * day + 4, false);
+    }
+    // The rest of the last motion must not keep out that of an earlier time.
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    recorder.Write(9 * day + 1, 9 * day + 3);
+    CmMotion::Set(recorder, 9 * day + 1, true);
+    CmMotion::Set(recorder, 9 * day + 2, false);
+    EXPECT_EQ(CmMotion::Read(*db, "Gate"),
+              (CmMotion::CmPeriods{
+                  {0, 2}, {3, 4}, {9 * day, 9 * day + 1}, {9 * day + 3, 9 * day + 4}, {9 * day + 1, 9 * day + 2}}));
 }
 
 // --- Stickers ---

@@ -27,6 +27,16 @@ CmTimeSlice GetSlice(CmRecordsToWrite records) {
     return slice;
 }
 
+std::vector<std::string> FindRunningStates(CmTable& table) {
+    std::vector<std::string> names;
+    for (const std::string& name : table.GetColumnNames()) {
+        const CmScopedColumn column(table, table.OpenTableColumn(name));
+        const CmTimeSlice latest = column->GetLatestRawTimeSlice();
+        if (column->GetType() == SmColumnKind::State && latest.IsValid() && latest.IsEmpty()) names.push_back(name);
+    }
+    return names;
+}
+
 constexpr std::int32_t LongestPieceInDays = 100'000;
 
 // Looks at the type and the length in front of the first packet; see doc/packets.md.
@@ -119,10 +129,19 @@ void CmRecordWriter::SplitIfStretched(SmWriteCheckState& state, CmTable& table, 
         else if (!scope.TryReserveTable(table.GetName()))
             return;
         if (!table.IsActive()) return;
-        const SmContinuity continuity = isStretched ? SmContinuity::EndSequences : SmContinuity::ContinueSequences;
-        if (mSplitter.SplitLiveTable(table.GetName(), continuity).empty() && isStretched) {
-            table.DiscardBufferedRecords();
-            table.RemoveInheritedSequences();
+        if (isStretched) {
+            const std::vector<std::string> running = FindRunningStates(table);
+            if (mSplitter.SplitLiveTable(table.GetName(), SmContinuity::EndSequences).empty()) {
+                table.DiscardBufferedRecords();
+                table.RemoveInheritedSequences();
+            }
+            // Motion that is under way begins anew, because the recorder does not know of the split.
+            const CmTimeStamp begin = added.GetBegin();
+            for (const std::string& name : running)
+                CmScopedColumn(table, table.OpenTableColumn(name))
+                    ->AddMarkerRecord(begin, static_cast<std::uint64_t>(begin.GetAsMilliseconds()));
+        } else {
+            mSplitter.SplitLiveTable(table.GetName());
         }
         all = added;
     }

@@ -201,7 +201,11 @@ void CmTable::CheckCommitSequence() {
 
 void CmTable::RefreshColumnBanks(SmRepairInfo& repairInfo) {
     const CmScopedTableOpen open(*this, repairInfo);
-    for (const std::string& name : GetColumnNames())
+    std::list<std::string> names = GetColumnNames();
+    // A sequence that a crash has left open lasts until the end of the other columns.
+    const auto isSequence = [](const std::string& name) { return name == CommitSequenceColumnName; };
+    names.sort([&](const std::string& a, const std::string& b) { return !isSequence(a) && isSequence(b); });
+    for (const std::string& name : names)
         CmScopedColumn(*this, OpenTableColumn(name, repairInfo))->RefreshCachedRecordValues();
 }
 

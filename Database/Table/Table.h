@@ -250,12 +250,13 @@ public:
     // that is missing or fails.
     std::optional<CmTimeSlice> FindRange(const std::string& column, SmRangeSource source);
 
-    // If the table is open and has a master column, these four look at that column alone.
+    // If the table is open and has a master column, these three look at that column alone.
     CmTimeSlice GetTimeSlice() const;
     CmTimeStamp GetEndTime() const { return GetTimeSlice().GetEnd(); }
-    bool IsEmptyOfRecords(SmEmptyTest test) const;
     // Returns true if there are committed records. It returns false for a closed table.
     bool HasData() const;
+    // The start of a sequence that a split has left does not count.
+    bool IsEmptyOfRecords(SmEmptyTest test) const;
     // Returns true for a monitored live table whose first record arrived longer than `age` ago.
     bool HasOldData(CmTimeSpan age) const;
     void GetDataFiles(const CmTimeSlice& slice, CmDataFiles& files) const;

@@ -31,6 +31,15 @@ CmTimeSlice SpareRecordsAtEnds(CmTableColumn& master, CmTimeSlice slice, SmVisib
     return slice;
 }
 
+// Returns true if clients have stored something in the column. After a split, it can hold the start of a sequence that
+// goes on, which says nothing until more is recorded.
+bool HoldsRecords(const CmTableColumn& column, SmEmptyTest test) {
+    const SmColumnKind kind = column.GetType();
+    if (kind == SmColumnKind::CommitSequence || kind == SmColumnKind::Signature || column.IsEmpty(test)) return false;
+    return kind != SmColumnKind::State ||
+           column.GetColumnBank().GetSpaceAndTime().GetDuration() > CmTimeSpan::FromMilliseconds(1);
+}
+
 CmTimeSlice GetRange(const SmFirstAndLastRecord& outer) {
     return {outer.firstRecord.GetBegin(), outer.lastRecord.GetEnd()};
 }
@@ -127,7 +136,9 @@ bool CmTable::HasData() const {
 
 bool CmTable::IsEmptyOfRecords(SmEmptyTest test) const {
     const CmScopedCriticalSectionLock lock(mLock);
-    return mActive && mSpecial.master != nullptr ? mSpecial.master->IsEmpty(test) : IsEmpty();
+    if (!mActive || mColumns.empty()) return IsEmpty();  // A table has no columns before it is opened.
+    return std::none_of(mColumns.begin(), mColumns.end(),
+                        [test](const auto& each) { return HoldsRecords(*each.second, test); });
 }
 
 bool CmTable::HasOldData(CmTimeSpan age) const {

@@ -454,12 +454,12 @@ private:
         row.buffered = mBuffering && options.commit != SmCommit::Immediately;
         Add(*mWriter, row, options);
 
-        if (!mRows.empty() && (row.begin < mRows.back().end || row.begin == mRows.back().begin)) return;
         if (mKind == SmColumnKind::State) {
             if (options.state == IsRunning()) return;
-            if (!options.state) return void(mRows.back().end = row.begin);
+            if (!options.state) return void(mRows.back().end = std::max(row.begin, mRows.back().begin + 1));
             row.end = row.begin;
         }
+        if (!mRows.empty() && (row.begin < mRows.back().end || row.begin == mRows.back().begin)) return;
         mRows.push_back(row);
     }
 
