@@ -103,8 +103,8 @@ const CmColumnTimeline& CmArchiveTimeline::Browse(const SmBrowsedColumn& column)
 }
 
 bool CmArchiveTimeline::IsCovered(std::size_t recording, CmTimeStamp time) const {
-    return (recording < mRecordings.size() && mRecordings[recording].Contains(time)) ||
-           (recording == mLivePlace.recording && mLiveSlice.Contains(time));
+    const CmTimeSlice archived = recording < mRecordings.size() ? mRecordings[recording] : CmTimeSlice();
+    return (recording == mLivePlace.recording ? archived.Unite(mLiveSlice) : archived).Contains(time);
 }
 
 // After a split, an empty live table goes on with the recording before it, until its first record says otherwise.

@@ -46,7 +46,9 @@ void CmColumnTimeline::Add(SmEntry entry) {
 SmPlayedTable CmColumnTimeline::Describe(std::size_t entry) const {
     if (entry >= mEntries.size()) return {};
     const SmEntry& found = mEntries[entry];
-    return {{*found.table, found.age}, found.records->first, found.records->last, found.begin != entry};
+    const std::size_t end = FindEndOfLast(entry);
+    const CmTimeSlice& last = end == entry ? found.records->last : mEntries[end].records->first;
+    return {{*found.table, found.age}, found.records->first, found.records->last, found.begin != entry, last.GetEnd()};
 }
 
 std::size_t CmColumnTimeline::Find(std::size_t place) const {
@@ -60,6 +62,7 @@ std::size_t CmColumnTimeline::FindBeginOfLast(std::size_t entry) const {
 }
 
 std::size_t CmColumnTimeline::FindEndOfLast(std::size_t entry) const {
+    if (!mIsState) return entry;
     const auto after = mEntries.begin() + static_cast<std::ptrdiff_t>(entry) + 1;
     const std::size_t begin = FindBeginOfLast(entry);
     const auto end =
@@ -84,15 +87,16 @@ std::vector<SmPlayedTable> CmColumnTimeline::FindTablesAt(CmTimeStamp time,
     const auto next = std::partition_point(mByBegin.begin(), mByBegin.end(), [&](const SmBegun& each) {
         return mEntries[each.entry].records->first.GetBegin() <= time;
     });
-    const auto later = std::find_if(next, mByBegin.end(), [&](const SmBegun& each) { return isWanted(each.entry); });
-    if (later != mByBegin.end()) tables.push_back(Describe(later->entry));
+    // A table that begins with the rest of a record may have nothing new before the next one begins.
+    for (auto each = next; each != mByBegin.end() && (tables.empty() || tables.back().continues); ++each)
+        if (isWanted(each->entry)) tables.push_back(Describe(each->entry));
     // The begin of the nearest record that is known to be over by then. What has ended earlier can't be nearer.
     CmTimeStamp nearest = CmTimeStamp::FromTicks(0);
     for (auto each = next; each != mByBegin.begin() && (--each)->greatestEnd > nearest;) {
         if (!isWanted(each->entry)) continue;
         tables.push_back(Describe(each->entry));
-        const CmTimeSlice& last = mEntries[each->entry].records->last;
-        if (last.GetBegin() < time && last.GetEnd() <= time) nearest = std::max(nearest, last.GetBegin());
+        const CmTimeStamp begin = tables.back().last.GetBegin();
+        if (begin < time && tables.back().end <= time) nearest = std::max(nearest, begin);
     }
     if (mEntries.size() > mArchives && isWanted(mArchives)) tables.push_back(Describe(mArchives));
     return tables;

@@ -65,8 +65,11 @@ struct SmTableKey {
 
 // A table that holds records of the column.
 struct SmPlayedTable : SmTableKey {
+    using CmTimeStamp = NmTimeStamp::CmTimeStamp;
+
     NmTimeStamp::CmTimeSlice first, last;
     bool continues = false;  // The first record is the rest of one that has begun in another table.
+    CmTimeStamp end;         // Of the whole last record, which can go on in another table.
 };
 
 struct SmWholeRecord {

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <random>
 #include <thread>
 
@@ -197,29 +198,33 @@ TEST_F(TimeLine, ReadsLikeOneTableHoweverItIsSplit) {
     CmSlices media, motion, sequences;
     bool moving = false, recording = false;
     std::int64_t now = 0;
+    CmTimeStamp splitTime = At(-1);
+    constexpr CmTimeSpan minimum = CmTimeSpan::FromMilliseconds(1);
     for (int round = 0; round < 20; ++round) {
         SCOPED_TRACE(round);
         for (unsigned i = 0, frames = 1 + random() % 6; i < frames; ++i) {
             if (random() % 8 == 0) {
                 live->CommitPreBuffer(At(now), SmSequence::Break);
                 // Motion that has just gone on after a split is ended with the minimum length.
-                if (moving && i == 0) motion.back().SetEnd(motion.back().GetEnd() + CmTimeSpan::FromMilliseconds(1));
+                if (moving && i == 0) motion.back().SetEnd(motion.back().GetEnd() + minimum);
                 moving = recording = false;
             }
             now += 10 * (random() % 3);
             const CmTimeSlice frame = Slice(now, now + 10 + 10 * (random() % 3));
             writer.Add(media.emplace_back(frame));
             if (!std::exchange(recording, true)) sequences.push_back(frame);
-            if (moving) motion.back().SetEnd(frame.GetBegin());
+            // What has just gone on after a split keeps the minimum length there.
+            if (moving)
+                motion.back().SetEnd(std::max(frame.GetBegin(), i == 0 ? splitTime + minimum : frame.GetBegin()));
             if (random() % 4 == 0) {
                 writer.SetMotion(now, moving = !moving);
                 if (moving) motion.push_back(frame);
             }
             sequences.back().SetEnd(frame.GetEnd());
             if (moving) motion.back().SetEnd(frame.GetEnd());
-            // A gap follows each frame, so that motion never ends at the instant of a split.
-            now = frame.GetEnd().GetAsMilliseconds() - At(0).GetAsMilliseconds() + (moving ? 10 : 0);
+            now = frame.GetEnd().GetAsMilliseconds() - At(0).GetAsMilliseconds();
         }
+        splitTime = At(now);
         const auto expectAll = [&] {
             ExpectColumn(reader, MediaColumnName, media, random);
             ExpectColumn(reader, MotionColumnName, motion, random);
@@ -294,6 +299,76 @@ TEST_F(TimeLine, PlaysWholeRecordingsForwardAndBackward) {
         ASSERT_EQ(backward.back(), slices.back());
         for (const CmSlices& each : recordings)
             ASSERT_NE(std::search(forward.begin(), forward.end(), each.begin(), each.end()), forward.end());
+    }
+}
+
+// Returns how far the record is from the time, or nothing if the mode must not find it.
+std::optional<std::int64_t> GetDistance(const CmTimeSlice& record, CmTimeStamp time, SmMoveMode mode) {
+    const CmTimeStamp begin = record.GetBegin(), end = record.GetEnd();
+    const bool suits = mode == SmMoveMode::Before       ? begin < time && end <= time
+                       : mode == SmMoveMode::AtOrBefore ? begin <= time
+                       : mode == SmMoveMode::After      ? begin > time
+                       : mode == SmMoveMode::AtOrAfter  ? begin == time || end > time
+                                                        : true;
+    if (!suits) return std::nullopt;
+    if (begin >= time) return (begin - time).GetTicks();
+    return end <= time ? (time - end).GetTicks() + 1 : 0;
+}
+
+// Recordings overlap here, and splits cut their motion and sequences into pieces.
+TEST_F(TimeLine, ASearchFindsTheNearestRecordOfAllUnlessItsOwnRecordingCoversTheTime) {
+    std::mt19937 random(54);
+    const auto getRecording = [](CmTimeStamp time) {
+        return (time.GetAsMilliseconds() - At(0).GetAsMilliseconds()) % 50;
+    };
+    std::map<std::int64_t, CmTimeSlice> recordings;
+    std::int64_t time = 0;
+    bool moving = false;
+    for (int table = 0; table < 40; ++table) {
+        if (table > 0) Split();
+        if (table == 0 || random() % 3 == 0) {
+            EndSequence();
+            moving = false;
+            time = 1000 * (random() % 60) + table;
+        }
+        clock.Advance(CmTimeSpan::FromMinutes(1));
+        live->NoteArrival();
+        for (unsigned i = 0, pictures = 1 + random() % 5; i < pictures; ++i, time += 1000) {
+            const CmTimeSlice picture = Slice(time, time + 900);
+            writer.Add(picture);
+            CmTimeSlice& recording = recordings[getRecording(picture.GetBegin())];
+            recording = recording.Unite(picture);
+            if (random() % 3 == 0) writer.SetMotion(time, moving = !moving);
+        }
+    }
+    for (const char* const column : {MediaColumnName, MotionColumnName, CommitSequenceColumnName}) {
+        const CmSlices records = Read().Walk(column);
+        for (int probe = 0; probe < 500; ++probe) {
+            const CmTestReader reader = Read();
+            const CmColumnId id = reader.Id(column);
+            const auto chooseTime = [&] {
+                const CmTimeSlice& near = records[random() % records.size()];
+                const CmTimeStamp edge = random() % 2 ? near.GetBegin() : near.GetEnd();
+                return edge + CmTimeSpan::FromMilliseconds(static_cast<int>(random() % 3) - 1);
+            };
+            const CmTimeStamp wanted = chooseTime();
+            const auto mode = static_cast<SmMoveMode>(probe % 5);
+            SCOPED_TRACE(column + testing::PrintToString(wanted) + " in mode " + std::to_string(probe % 5));
+            std::optional<std::int64_t> least;
+            for (const CmTimeSlice& each : records)
+                if (const auto distance = GetDistance(each, wanted, mode); distance && (!least || *distance < *least))
+                    least = distance;
+            ASSERT_EQ(reader->MoveTo(id, wanted, mode), least.has_value());
+            if (!least) continue;
+            const CmTimeSlice found = reader->GetTimeSlice(id);
+            ASSERT_EQ(GetDistance(found, wanted, mode), least) << found.GetAsString();
+
+            const CmTimeStamp next = chooseTime();
+            const std::int64_t recording = getRecording(found.GetBegin());
+            if (column != std::string(MediaColumnName) || !recordings[recording].Contains(next)) continue;
+            ASSERT_TRUE(reader->MoveTo(id, next, SmMoveMode::Nearest));
+            EXPECT_EQ(getRecording(reader->GetTimeSlice(id).GetBegin()), recording) << testing::PrintToString(next);
+        }
     }
 }
 

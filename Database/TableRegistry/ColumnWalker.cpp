@@ -18,20 +18,32 @@ namespace {
 // Between two records that follow each other without a gap.
 constexpr CmTimeSpan LongestInterval = CmTimeSpan::FromSeconds(1);
 
-// Returns the ticks between the time and the record.
+// Returns the ticks between the time and the record, which does not contain its end.
 std::uint64_t GetDistance(const CmTimeSlice& record, CmTimeStamp time) {
-    if (record.GetBegin() > time) return record.GetBegin().GetTicks() - time.GetTicks();
-    return record.GetEnd() < time ? time.GetTicks() - record.GetEnd().GetTicks() : 0;
+    if (record.GetBegin() >= time) return record.GetBegin().GetTicks() - time.GetTicks();
+    return record.GetEnd() <= time ? time.GetTicks() - record.GetEnd().GetTicks() + 1 : 0;
 }
 
 // Returns the record that a search finds in the table, or an invalid slice if there is none. Returns nothing if only
 // the table itself can tell.
 std::optional<CmTimeSlice> FindAtEdge(const SmPlayedTable& table, CmTimeStamp time, SmMoveMode mode) {
-    if (time < table.first.GetBegin())
-        return mode == SmMoveMode::Before || mode == SmMoveMode::AtOrBefore ? CmTimeSlice() : table.first;
-    if (table.last.GetBegin() < time && table.last.GetEnd() <= time)
-        return mode == SmMoveMode::After || mode == SmMoveMode::AtOrAfter ? CmTimeSlice() : table.last;
+    if (time < table.first.GetBegin()) {
+        if (mode == SmMoveMode::Before || mode == SmMoveMode::AtOrBefore) return CmTimeSlice();
+        if (mode != SmMoveMode::After || !table.continues) return table.first;
+    } else if (table.last.GetBegin() < time && table.last.GetEnd() <= time) {
+        if (mode == SmMoveMode::After || mode == SmMoveMode::AtOrAfter) return CmTimeSlice();
+        if (mode != SmMoveMode::Before || table.end <= time) return table.last;
+    }
     return std::nullopt;
+}
+
+// The rest of a record that begins in another table is not after the time, and one that goes on may not be before it.
+bool SeekInTable(CmReadCursor& cursor, const SmPlayedTable& table, CmTimeStamp time, SmMoveMode mode) {
+    if (!cursor.MoveTo(time, mode)) return false;
+    const bool isAfter = mode == SmMoveMode::After || (mode == SmMoveMode::AtOrAfter && table.first.GetEnd() <= time);
+    if (isAfter && table.continues && cursor.IsFirstRecord()) return cursor.MoveNext();
+    if (mode == SmMoveMode::Before && table.end > time && cursor.IsLastRecord()) return cursor.MovePrevious();
+    return true;
 }
 
 }  // namespace
@@ -93,15 +105,15 @@ bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
 
 // Goes to the nearest record that suits the mode. Of two, the later one wins.
 bool CmColumnWalker::SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeStamp time, SmMoveMode mode) {
-    const auto seek = [&](CmReadCursor& cursor) { return cursor.MoveTo(time, mode); };
+    const auto seekIn = [&](const SmPlayedTable& table) {
+        SwitchTable(table);
+        return MoveInTable([&](CmReadCursor& cursor) { return SeekInTable(cursor, table, time, mode); });
+    };
     const SmPlayedTable* best = nullptr;
     CmTimeSlice nearest;
     for (const SmPlayedTable& table : tables) {
         std::optional<CmTimeSlice> record = FindAtEdge(table, time, mode);
-        if (!record) {
-            SwitchTable(table);
-            record = MoveInTable(seek) ? mPiece.slice : CmTimeSlice();
-        }
+        if (!record) record = seekIn(table) ? mPiece.slice : CmTimeSlice();
         if (!record->IsValid()) continue;
         const std::uint64_t distance = GetDistance(*record, time), least = GetDistance(nearest, time);
         if (best != nullptr && (distance > least || (distance == least && record->GetBegin() < nearest.GetBegin())))
@@ -111,7 +123,7 @@ bool CmColumnWalker::SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeS
     }
     if (best == nullptr) return false;
     SwitchTable(*best);
-    return (mPositioned && mPiece.slice == nearest) || MoveInTable(seek);
+    return (mPositioned && mPiece.slice == nearest) || seekIn(*best);
 }
 
 // Returns true if the recording where the cursor is went on at the time, although this column has no record then.
@@ -156,18 +168,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveTo(CmTimeStamp time, SmMoveMode
     // Another recording can have a record of the same time, but a caller who returns to the current one means that.
     if (!isBefore && !isAfter && time == mPlace.slice.GetBegin() && ReturnToPlace()) return time;
     if (!Seek(time, mode)) return std::nullopt;
-    // A piece can lie before or after the time although the whole record does not.
     GoToBegin();
-    for (;;) {
-        const CmTimeSlice whole = FindWholeRecord().slice;
-        const bool isOver = whole.GetEnd() <= time;
-        if (isBefore                        ? isOver && whole.GetBegin() < time
-            : isAfter                       ? whole.GetBegin() > time
-            : mode == SmMoveMode::AtOrAfter ? !isOver || whole.GetBegin() == time
-                                            : true)
-            break;
-        if (!GoOn(isBefore ? SmPlayDirection::Backward : SmPlayDirection::Forward)) return std::nullopt;
-    }
     mFollows = false;
     return mPiece.slice.GetBegin();
 }
