@@ -148,6 +148,8 @@ TEST_F(StorageExport, SpansAndCopiesVerify) {
     const SmOutcome span =
         Export({.source = Exported(), .options = Include, .bank = "span", .begin = TimeOf(702), .end = TimeOf(800)});
     EXPECT_EQ(CmTestPlayer(span.text).PlayAll(), MakePictures(700, 805));
+    EXPECT_THAT(CmProgram({"python3", SCRIPT, mFolder / "span/gate"}).ReadAll(),
+                testing::EndsWith("The signed export had more records before the first and after the last\n"));
     EXPECT_EQ(Verify(span.text), StatusSuccess);
 }
 
@@ -242,13 +244,23 @@ void WriteColumns(const CmTestServer& server, const std::string& name, CmColumns
     }
 }
 
-CmRecord MakeGroup(const CmClip& packets) {
+CmRecord MakeGroup(const CmClip& packets, std::int64_t correction = 0) {
     std::vector<SmRecordData> parts;
     for (const SmClipPacket& packet : packets) {
-        const NmTimeStamp::CmTimeStamp time(packet.time);
+        const NmTimeStamp::CmTimeStamp time(packet.time + correction);
         parts.push_back({time, time, 0, packet.bytes.size(), packet.bytes.data()});
     }
     return CmRecord(parts);
+}
+
+TEST_F(StorageExport, ARecorderMayCorrectTheCamerasClock) {
+    const CmTestServer server;
+    CmColumns columns{{CommitSequenceColumnName, {}}};
+    for (int first = 0; first < 50; first += 5)
+        columns[MediaColumnName].push_back(MakeGroup(MakePictures(first, first + 5), 3000));
+    WriteColumns(server, "gate", columns);
+    const SmOutcome outcome = Export({server.DescribeSource("<name>gate</name>"), ""});
+    EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), MakePictures(0, 50));
 }
 
 TEST_F(StorageExport, VerifiesAcrossTheDeathOfTheServer) {
@@ -449,6 +461,8 @@ TEST_F(StorageExport, OthersCanCheckTheSignaturesWithOpenSsl) {
                 testing::StartsWith("There is something behind the last record of "));
     EXPECT_THAT(checkWith("/sindex0.idx", [](std::string& bytes) { bytes[4 + 32] ^= 1; }),
                 testing::StartsWith("The index of "));
+    fs::create_directory(mFolder / "other/GATE");
+    EXPECT_THAT(checkTable(), testing::HasSubstr("none that differs in case")) << "Players may choose either table.";
 }
 
 // Returns a stored record with the times of another one that has the same layout.
@@ -534,6 +548,13 @@ TEST_F(StorageExport, NobodyCanChangeAnExportWithoutTheKey) {
         {"Table added",
          [&](const auto& forged) {
              fs::copy(findArchives(mFolder / "other")[0], forged + "/gate_added", fs::copy_options::recursive);
+         }},
+        {"Table added with odd settings",
+         [&](const auto& forged) {
+             const std::string added = forged + "/gate_added", element = "<archive_source";
+             fs::copy(findArchives(mFolder / "other")[0], added, fs::copy_options::recursive);
+             for (const std::string& file : {added + "/config.xml", added + "/config_copy.xml"})
+                 WriteText(file, ReplaceAll(ReadText(file), element, element + " xmlns=\"odd\""));
          }},
     };
     for (const std::string column : {MediaColumnName, ExportedSignatureColumnName}) {

@@ -178,31 +178,46 @@ def check_time(begin, packet):
 
 def read_settings(bank):
     """Yields the name and the settings of each table, which can be stored in three places."""
+    def parse(path):
+        try:
+            return ElementTree.parse(path)
+        except ElementTree.ParseError as error:
+            sys.exit(f"{path} is damaged: {error}")
+
     for path in bank.glob("*/config*.xml"):
-        yield path.parent.name, ElementTree.parse(path)
+        yield path.parent.name, parse(path)
     if (bank / "cache.xml").exists():
-        for table in ElementTree.parse(bank / "cache.xml").iter("table"):
+        for table in parse(bank / "cache.xml").iter("table"):
             yield table.findtext("name"), table
+
+
+def find_folder(parent, name):
+    """Returns the folder with the name. Players ignore case, so there must not be another one."""
+    folders = [path for path in parent.iterdir() if path.name.lower() == name.lower()]
+    if folders != [parent / name]:
+        sys.exit(f"{parent} must have one folder {name}, and none that differs in case")
+    return folders[0]
 
 
 def find_parts(table):
     """Returns the folders that are played as this table, in the order in which they were recorded."""
     parts = {}
     for name, settings in read_settings(table.parent):
-        if (settings.findtext(".//archive_source") or "").lower() == table.name.lower():
+        sources = ("".join(each.itertext()) for each in settings.iter() if each.tag.endswith("archive_source"))
+        if table.name.lower() in map(str.lower, sources):
             recorded = settings.findtext(".//entry[@key='table:recorded']")
             parts[name] = int(recorded or 0)
         if settings.find(".//encryption") is not None and (name in parts or name == table.name):
             sys.exit("The table is encrypted. Copy it first, with an export without encryption that includes the "
                      "signatures")
-    return [table.parent / name for name in sorted(parts, key=parts.get)] + [table]
+    return [find_folder(table.parent, name) for name in [*sorted(parts, key=parts.get), table.name]]
 
 
 def read_table(table):
     """Yields as read_played does."""
     for part in find_parts(table):
-        signatures = read_column(part / SIGNATURES)
-        for (begin, end, *_, count), payload in read_column(part / MEDIA):
+        signatures = read_column(find_folder(part, SIGNATURES))
+        for (begin, end, *_, count), payload in read_column(find_folder(part, MEDIA)):
             packets = split_record(begin, end, count, payload)
             check_time(begin, packets[0])
             place, signature = next(signatures, ((None,), None))
@@ -214,17 +229,24 @@ def read_table(table):
 def main(certificate, records):
     signed = signer = None
     number = 0
+    mark, cuts = b"", []
     for number, (archive, packets) in enumerate(records, 1):
         if archive is None:
             sys.exit(f"Record {number} has no signature")
         initial, digests, signature, mark, key = read_signature(archive)
+        if number == 1 and initial != b"InitialHash":
+            cuts.append("before the first")
         signed = digest((signed or initial) + b"".join(digests) + mark)
         signer = signer or key
         if digests != list(map(digest, packets)) or key != signer or not verifies(key, signature, signed):
             sys.exit(f"Record {number} does not verify")
     if not number:
         sys.exit("There are no records")
+    if mark != b"\xff":
+        cuts.append("after the last")
     print(number, "records verified with the key", fingerprint(signer), flush=True)
+    if cuts:
+        print("The signed export had more records", " and ".join(cuts), flush=True)
     if signer != certificate:
         sys.exit("The certificate file has another key: " + fingerprint(certificate))
 
