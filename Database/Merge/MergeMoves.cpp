@@ -1,6 +1,8 @@
 // The moves of CmMergeTableReadCursor.
 #include "Database/Merge/MergeTableReadCursor.h"
 
+#include <utility>
+
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
 
@@ -82,6 +84,8 @@ bool CmMergeTableReadCursor::StepInTable(SmMoveMode direction) {
                          : isForward ? IsAloneUntil(found, current.GetBegin())
                                      : IsAloneSince(found, current.GetBegin());
     if (!isAlone) return false;
+    // A search by time can lead back to where the table has turned before, and then the walk would never end.
+    if (isTurn && !mTurns.emplace(*mPosition.table, found.GetBegin()).second) return false;
     mPosition.media = {{}, found, {}};
     mPosition.sequence = {};
     return true;
@@ -90,6 +94,7 @@ bool CmMergeTableReadCursor::StepInTable(SmMoveMode direction) {
 bool CmMergeTableReadCursor::Step(CmColumnId column, SmMoveMode direction) {
     const SmMergedColumn role = GetColumn(column).role;
     const CmTimeStamp time = GetCurrentTimeStamp();
+    if (std::exchange(mStepDirection, direction) != direction) mTurns.clear();
     return (role == SmMergedColumn::Media && StepInTable(direction)) || Move(role, time, direction);
 }
 

@@ -108,6 +108,7 @@ CmPrecedence& CmMergeTableReadCursor::GetPrecedence() {
 bool CmMergeTableReadCursor::MoveFirst(CmColumnId column) {
     return Run(NM_LOCATION, CmCursorError::MoveFirst, "Error moving merge table read cursor to first record!", [&] {
         mLock.AssertHeld();
+        mStepDirection = SmMoveMode::Nearest;
         const SmMergedColumn role = GetColumn(column).role;
         return StandOn(role, GetPrecedence().FindFirst(role));
     });
@@ -116,6 +117,7 @@ bool CmMergeTableReadCursor::MoveFirst(CmColumnId column) {
 bool CmMergeTableReadCursor::MoveLast(CmColumnId column) {
     return Run(NM_LOCATION, CmCursorError::MoveLast, "Error moving merge table read cursor to last record!", [&] {
         mLock.AssertHeld();
+        mStepDirection = SmMoveMode::Nearest;
         const SmMergedColumn role = GetColumn(column).role;
         return StandOn(role, GetPrecedence().FindLast(role));
     });
@@ -140,6 +142,7 @@ bool CmMergeTableReadCursor::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveM
     if (mode > SmMoveMode::AtOrAfter) mode = SmMoveMode::Nearest;
     return Run(NM_LOCATION, CmCursorError::MoveTo, "Error moving merge table read cursor to time stamp!", [&] {
         mLock.AssertHeld();
+        mStepDirection = SmMoveMode::Nearest;
         return Move(GetColumn(column).role, time, mode);
     });
 }

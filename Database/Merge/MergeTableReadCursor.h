@@ -12,7 +12,9 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Database/Merge/Precedence.h"
@@ -86,6 +88,9 @@ private:
     mutable std::vector<SmColumn> mColumns NM_GUARDED_BY(mLock);
     std::optional<CmPrecedence> mPrecedence NM_GUARDED_BY(mLock);  // Made by the first move.
     SmPosition mPosition NM_GUARDED_BY(mLock);
+    // The last steps in one direction, and where a table has led them to an earlier time, or back to a later one.
+    SmMoveMode mStepDirection NM_GUARDED_BY(mLock) = SmMoveMode::Nearest;
+    std::set<std::pair<std::size_t, CmTimeStamp>> mTurns NM_GUARDED_BY(mLock);
 };
 
 }  // namespace NmDatabase

@@ -268,6 +268,31 @@ TEST(RecordedTwice, IsPlayedInTheSameOrderIfTwoTablesAreMerged) {
         }
 }
 
+TEST(RecordedTwice, PlayingTwoMergedTablesEndsWhereverTheirClocksHaveJumped) {
+    const CmTestServer server;
+    std::mt19937 random(54);
+    for (int trial = 0; trial < 10; ++trial) {
+        SCOPED_TRACE(trial);
+        std::string names;
+        std::size_t records = 0;
+        for (const std::string table : {"first", "second"}) {
+            const std::string name = table + std::to_string(trial);
+            names += "<name>" + name + "</name>";
+            for (int recording = 0; recording < 4; ++recording) {
+                const int begin = 5 * static_cast<int>(random() % 30), length = 1 + static_cast<int>(random() % 10);
+                CmTestRecording(server, name).Add(MakePictures(begin, begin + 5 * length));
+                records += static_cast<std::size_t>(length);
+            }
+        }
+        CmTestPlayer player(server.DescribeSource(names));
+        std::size_t played = 0;
+        for (auto status = player->MoveFirst(); status == StatusSuccess; status = player->MoveNext())
+            ASSERT_LE(++played, 10 * records);
+        for (auto status = player->MoveLast(); status == StatusSuccess; status = player->MovePrevious())
+            ASSERT_LE(++played, 20 * records);
+    }
+}
+
 // What has been acknowledged of a week in which nothing goes right, in the order in which it has to be played.
 class CmWrongWeek {
 public:
