@@ -137,14 +137,22 @@ void Play(const std::string& description, Visit visit) {
         visit(*GetData(source));
 }
 
+// Whoever exports a table to verify it must require signatures: without any, the export succeeds.
+enum class SmSignatures { Optional, Required };
+
 // Returns the exporter's text.
-inline std::string Export(const std::string& provider, const std::string& config) {
+inline std::string Export(const std::string& provider, const std::string& config,
+                          SmSignatures signatures = SmSignatures::Optional) {
     const CmToolkit<NmToolkit::ImExportToolkit> exporter(Describe("export", provider, config));
     std::string text;
-    NmToolkit::ImData* result = nullptr;
-    const std::uint32_t status = exporter->Export(result, &text);
-    delete result;
+    NmToolkit::ImData* data = nullptr;
+    const std::uint32_t status = exporter->Export(data, &text);
+    const DataPtr result(data);
     if (status != NmToolkit::StatusSuccess) throw std::runtime_error("There was nothing to export. " + Advice);
+    if (signatures == SmSignatures::Required && result)
+        for (const std::string key :
+             {NmToolkit::PropertyKeys::SignaturesMissing, NmToolkit::PropertyKeys::SignatureKeyChanged})
+            if (result->GetProperty(key) != nullptr) throw std::runtime_error("The export is not verified: " + key);
     return text;
 }
 
@@ -187,7 +195,7 @@ public:
 
     // Returns a group or an event, or null after the timeout.
     DataPtr Read(std::int64_t timeout) const { return mGroups.Read(timeout); }
-    // Returns the next entry of the recorder's log, or an empty string. doc/log-entries.md lists what it may tell.
+    // Returns the next entry of the recorder's log, or an empty string. It is XML, which doc/log-entries.md describes.
     std::string ReadLog() const {
         const DataPtr entry = mLog.Read(/*timeout=*/0);
         return entry ? dynamic_cast<const NmToolkit::ImEventData&>(*entry).GetEventText() : "";

@@ -44,7 +44,7 @@ void Record(const std::string& source, CmTableRecorder& table, std::int64_t mill
     std::size_t pictures = 0;
     while (end - begin < milliseconds) {
         const DataPtr data = groups.Read(Timeout);
-        if (!data) throw std::runtime_error("The source delivers nothing. " + groups.ReadLog());
+        if (!data) throw std::runtime_error("The source delivers nothing. " + Advice);
         const auto* group = dynamic_cast<const ImMediaDataVector*>(data.get());
         if (group == nullptr) continue;  // An event, for example.
         table.Add(group->GetMediaDataVector());

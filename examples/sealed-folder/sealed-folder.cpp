@@ -20,13 +20,15 @@ using std::filesystem::path;
 
 constexpr std::int64_t Year2100 = 4'102'444'800'000;
 
-// Exports the whole source. This throws ImSigningError if one of its signatures does not verify.
+// Exports the whole source. This throws if one of its signatures is missing or does not verify.
 void ExportGate(const std::string& source, const path& folder, const std::string& password,
                 const std::string& signatures, const std::string& certificate = {}) {
-    Export("qvks", DescribeSpan(0, Year2100) + "<bank_path>" + Escape(folder) +
-                       "</bank_path><table><name>gate</name></table><encryption><password>" + Escape(password) +
-                       "</password></encryption><signing recorded_signatures='include' exported_signatures='" +
-                       signatures + "'>" + certificate + "</signing><track>" + source + "</track>");
+    Export("qvks",
+           DescribeSpan(0, Year2100) + "<bank_path>" + Escape(folder) +
+               "</bank_path><table><name>gate</name></table><encryption><password>" + Escape(password) +
+               "</password></encryption><signing recorded_signatures='include' exported_signatures='" + signatures +
+               "'>" + certificate + "</signing><track>" + source + "</track>",
+           SmSignatures::Required);
 }
 
 void Record(const path& pictures, int count, CmTableRecorder& table) {
@@ -68,6 +70,7 @@ void Open(const path& folder, const path& output, const std::string& password) {
                                              "<table><name>gate</name><bank><path>" + Escape(folder) +
                                                  "</path><authorization method='anonymous'><password>" +
                                                  Escape(password) + "</password></authorization></bank></table>");
+    std::filesystem::remove_all(output / "scratch");  // It stays if a verification fails.
     ExportGate(description, output / "scratch", password, "include");
     std::filesystem::remove_all(output / "scratch");
 
