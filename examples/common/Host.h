@@ -117,8 +117,8 @@ inline std::string GetBytes(const NmToolkit::ImData& packet) {
     return {reinterpret_cast<const char*>(packet.GetDataPointer()), packet.GetDataSize()};
 }
 
-inline std::string DescribeBranch(const CmRegistration& fork) {
-    return Describe("source", "zfork", "<get_branch>" + fork.Refer() + "</get_branch>");
+inline std::string DescribeBranch(const CmRegistration& fork, const std::string& settings = "") {
+    return Describe("source", "zfork", "<get_branch>" + fork.Refer() + settings + "</get_branch>");
 }
 
 inline std::string DescribeTable(const CmRegistration& database, const std::string& table,
