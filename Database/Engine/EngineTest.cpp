@@ -740,6 +740,65 @@ TEST_P(Engine, MotionOutlastsSplitsAndJumpsOfTheClock) {
                   {0, 2}, {3, 4}, {9 * day, 9 * day + 1}, {9 * day + 3, 9 * day + 4}, {9 * day + 1, 9 * day + 2}}));
 }
 
+// Such a table must not count as empty, because it would be deleted.
+TEST_P(Engine, MotionWithoutMediaSurvivesAnArchivingAndTheReturnOfItsBank) {
+    const auto record = [&](const std::string& bank, int begin) {
+        CmTestRecorder recorder(*db, "Gate", db.GetPath(bank));
+        CmMotion::Set(recorder, begin, true);
+        CmMotion::Set(recorder, begin + 10, false);
+    };
+    record("b", 0);
+    StartFromDocument({"a"});
+    db.Record("Gate", "a", 100, 102);
+    StartFromDocument({"a", "b"});
+    EXPECT_EQ(CmMotion::Read(*db, "Gate"), (CmMotion::CmPeriods{{0, 10}}));
+    ASSERT_THAT(Archives(), SizeIs(1));
+
+    db.Configure("b", db.LinkTo("a"));
+    db->Public_TriggerArchivingOfBank(db.GetPath("a"));
+    db.RunTasks();
+    ASSERT_THAT(Archives(), SizeIs(1));
+    EXPECT_THAT(Archives().front(), HasSubstr("Gate_ARCHIVE_2023-11-14"));
+    EXPECT_EQ(CmMotion::Read(*db, "Gate"), (CmMotion::CmPeriods{{0, 10}}));
+}
+
+TEST_P(Engine, MotionThatHasJustBegunSurvivesAKill) {
+    db.Stop();
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        db.Start({"a"});
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        CmMotion::Set(recorder, 0, true);
+        ::raise(SIGKILL);
+    }));
+    db.Start({"a"});
+    EXPECT_THAT(CmMotion::Read(*db, "Gate"), SizeIs(1));
+}
+
+TEST_P(Engine, ANewKeyKeepsRecordsReadableThatHaveNoPictures) {
+    static const std::string column = MotionLevelGridColumnName;
+    const std::string payload = PayloadOfRecord(0);
+    {
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        db->Public_CreateTableColumn(recorder.GetTable(), column, SmCreateColumn::OrOpen);
+        CmRecord grid(SmRecordData{TimeOfRecord(0), TimeOfRecord(1), 0, payload.size(), payload.data()});
+        const SmRecordToWrite toWrite{&grid};
+        recorder.Write({&column, 1}, {&toWrite, 1});
+    }
+    db->Public_EncryptTable("Gate", {"secret", encryption_algorithm_t::Aes, 0});
+    const CmTablePtr table = db->Public_OpenTable("Gate");
+    const auto cursor = db->Public_OpenArchiveTableReadCursor(*table);
+    const CmColumnId id = cursor->GetColumnId(column);
+    SmRecordRequest request;
+    EXPECT_TRUE(cursor->MoveFirst(id));
+    EXPECT_EQ(FailureOf([&] { cursor->GetRecords({&id, 1}, {&request, 1}); }), "no error");
+    if (request.record) {
+        const auto read = request.record->GetPayload();
+        EXPECT_EQ(std::string(read.begin(), read.end()), payload);
+    }
+    db->Public_CloseTableReadCursor(*table, cursor);
+    db->Public_CloseTable(table);
+}
+
 // --- Stickers ---
 
 TEST_P(Engine, NothingDeletesWhatAStickerLocks) {

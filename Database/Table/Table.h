@@ -250,9 +250,8 @@ public:
     // that is missing or fails.
     std::optional<CmTimeSlice> FindRange(const std::string& column, SmRangeSource source);
 
-    // If the table is open and has a master column, these three look at that column alone.
+    // If the table is open and has a master column, these two look at that column alone.
     CmTimeSlice GetTimeSlice() const;
-    CmTimeStamp GetEndTime() const { return GetTimeSlice().GetEnd(); }
     // Returns true if there are committed records. It returns false for a closed table.
     bool HasData() const;
     // The start of a sequence that a split has left does not count.

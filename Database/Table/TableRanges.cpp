@@ -36,8 +36,12 @@ CmTimeSlice SpareRecordsAtEnds(CmTableColumn& master, CmTimeSlice slice, SmVisib
 bool HoldsRecords(const CmTableColumn& column, SmEmptyTest test) {
     const SmColumnKind kind = column.GetType();
     if (kind == SmColumnKind::CommitSequence || kind == SmColumnKind::Signature || column.IsEmpty(test)) return false;
-    return kind != SmColumnKind::State ||
-           column.GetColumnBank().GetSpaceAndTime().GetDuration() > CmTimeSpan::FromMilliseconds(1);
+    if (kind != SmColumnKind::State || column.GetColumnBank().IsDamaged()) return true;
+    // A sequence that has begun here has its begin as its meta data.
+    const SmFirstAndLastRecord outer = column.GetCachedSummary();
+    const CmTimeStamp begin = outer.firstRecord.GetBegin();
+    return outer.lastMetaData == static_cast<std::uint64_t>(begin.GetAsMilliseconds()) ||
+           outer.lastRecord.GetEnd() > begin + CmTimeSpan::FromMilliseconds(1);
 }
 
 CmTimeSlice GetRange(const SmFirstAndLastRecord& outer) {

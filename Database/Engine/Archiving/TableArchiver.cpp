@@ -89,7 +89,7 @@ CmTableArchiver::SmArchivePreparation CmTableArchiver::PrepareToArchive(const Sm
                 ? "Table contains buffered records even though we have just removed them all!"
                 : "Table contains buffered records within the commit window and cannot be archived at this moment!");
     preparation.isEmpty = table->IsEmptyOfRecords(SmEmptyTest::AskBank);
-    if (!preparation.isEmpty) preparation.endTime = table->GetEndTime();
+    if (!preparation.isEmpty) preparation.endTime = table->GetLastTimeStamp();
     return preparation;
 }
 
