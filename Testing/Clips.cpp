@@ -175,7 +175,7 @@ CmClip MakeAudioClip(const SmAudioClipOptions& options) {
         packet.SetTimeStamp(CmTimeStamp(time));
         packet.SetNumberOfSamples(static_cast<std::uint32_t>(samples));
         packet.SetNumberOfChannels(static_cast<std::uint64_t>(options.channels));
-        packet.SetBitsPerSample(16);  // Of the decoded samples, also for G.711.
+        packet.SetBitsPerSample(16);  // The decoded samples', also for G.711.
         packet.SetSampleRate(static_cast<std::uint64_t>(options.sampleRate));
         clip.push_back(ToClipPacket(packet, time));
     }

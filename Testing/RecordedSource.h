@@ -98,7 +98,7 @@ public:
     // The counts cover all toolkits of the script. A call counts when it begins; from then on no Break is lost.
     int CountCalls(SmCall call) const;
     int CountToolkits() const;                             // Those that exist now.
-    std::set<std::string> GetRequestedProperties() const;  // Of the latest Connect.
+    std::set<std::string> GetRequestedProperties() const;  // What the latest Connect asked for.
     NmToolkit::ConfigurationList GetConfigurationUpdates() const;
     // An update to this value throws, and the rest of its list is not applied.
     static constexpr char RefusedValue[] = "refused";

@@ -254,7 +254,7 @@ private:
         std::string run;  // Who has made it.
         bool deleted = false;
     };
-    std::map<CmStickerKey, SmStickerChange> mStickerChanges NM_GUARDED_BY(mLock);  // Of all that exist or are deleted.
+    std::map<CmStickerKey, SmStickerChange> mStickerChanges NM_GUARDED_BY(mLock);  // Existing and deleted ones.
     std::set<SmDeletedCamera> mDeletedCameras NM_GUARDED_BY(mLock);
     std::uint64_t mStickerRevision NM_GUARDED_BY(mLock) = 0;
     mutable std::string mStickerRun NM_GUARDED_BY(mLock);        // See SmStickerSet. It is made up when it is needed.

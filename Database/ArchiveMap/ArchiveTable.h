@@ -31,7 +31,7 @@ struct SmTablePlace {
 // A table in the order of recording.
 struct SmRecordedTable {
     NmTimeStamp::CmTimeStamp recorded;    // Its age; see CmTable::GetRecordingTime.
-    NmTimeStamp::CmTimeSlice slice;       // Of its media.
+    NmTimeStamp::CmTimeSlice slice;       // Its media's.
     NmTimeStamp::CmTimeStamp lastRecord;  // The begin of the last one.
 };
 

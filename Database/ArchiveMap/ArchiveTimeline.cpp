@@ -117,7 +117,7 @@ std::size_t CmArchiveTimeline::FindRecordingOfLive() const {
 CmArchiveTimeline::CmArchives CmArchiveTimeline::SortByAge() const {
     CmArchives recorded = mArchives;
     SortIfNeeded(recorded, [](const SmArchiveTable* a, const SmArchiveTable* b) {
-        // Of copies, the fullest comes first. A backup can end earlier, and others have been thinned.
+        // The fullest copy comes first. A backup can end earlier, and others have been thinned.
         return std::tuple(a->recordingTime, a->slice.GetBegin(), b->slice.GetEnd(), b->size) <
                std::tuple(b->recordingTime, b->slice.GetBegin(), a->slice.GetEnd(), a->size);
     });

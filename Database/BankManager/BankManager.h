@@ -186,7 +186,7 @@ private:
         std::optional<CmDirectoryLocation> location{};
         std::wstring volumeName{};
         bool wasTried = false;
-        std::string error{};  // Of the last attempt to open it.
+        std::string error{};  // What the last attempt to open it said.
         bool wasInUse = false;
         bool isInDocument = false;
         bool isSilent = false;

@@ -22,7 +22,7 @@ struct SmLoggingSettings {
     std::string path;
     std::string prefix;
     std::int64_t daysToKeep = 30;
-    std::int64_t maxSize = 10 << 20;  // Of one file, in bytes.
+    std::int64_t maxSize = 10 << 20;  // Bytes in one file.
 };
 
 struct SmTableDatabaseSettings {

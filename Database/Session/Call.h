@@ -39,9 +39,9 @@ struct SmCall {
     static constexpr std::int32_t None = -1;
 
     CmTableId tableId = None;
-    std::int32_t id = None;  // Of a cursor or a dump.
+    std::int32_t id = None;  // A cursor's or a dump's.
     CmColumnId column = static_cast<CmColumnId>(None);
-    const std::string* name = nullptr;  // Of a table or a column.
+    const std::string* name = nullptr;  // A table's or a column's.
     const std::string* other = nullptr;
     const NmFile::CmDirectory* path = nullptr;
     const NmTimeStamp::CmTimeStamp* time = nullptr;

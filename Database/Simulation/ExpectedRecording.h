@@ -25,7 +25,7 @@ enum class SmFate {
     Unknown,   // A write or a deletion was interrupted. What the next comparison finds is final.
     Waiting,   // It is in a pre-buffer, and is not played before an event commits it.
     Kept,      // It was acknowledged, so it must be played until it reaches its age.
-    Unneeded,  // It was dropped before an event, but can be played all the same.
+    Unneeded,  // It was dropped before an event, but can be played anyway.
     Deleted,   // It must never be played again.
 };
 

@@ -25,7 +25,7 @@ struct SmState {
     bool exists = false;
     std::string masterPassword;
     std::map<std::string, std::string> descriptions;  // By table name.
-    std::string records;                              // Of the table "kept". Each record is one byte.
+    std::string records;                              // Those of the table "kept". Each record is one byte.
 };
 
 // Gives block 0 the records, by appending or by compacting, in the order that the table layer keeps.

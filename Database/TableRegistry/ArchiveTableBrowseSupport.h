@@ -52,7 +52,7 @@ struct SmBrowsedColumn {
     SmRecordedSpan recorded;
     std::string liveTable;
     NmTimeStamp::CmTimeStamp liveAge;
-    NmTimeStamp::CmTimeSlice liveSlice;  // Of the media, or of the whole table if it has none.
+    NmTimeStamp::CmTimeSlice liveSlice;  // The media's, or the whole table's if it has none.
     bool isRecording = false;            // Somebody writes to the live table.
     SmArchiveColumnRange live;           // Its name is that of the column.
 };

@@ -9,6 +9,7 @@
 #include "Database/Table/Table.h"
 #include "Database/TableRegistry/ColumnWalker.h"
 #include "Primitives/Common/Strings.h"
+#include "Primitives/Thread/Thread.h"
 
 using NmThread::CmReadLock;
 using NmTimeStamp::CmTimeSlice;
@@ -148,7 +149,9 @@ auto CmArchiveTableReadCursor::RepeatAfterSplits(CmColumnWalker& column, const W
             // All columns search again, because the reason can be that the media is still in a table that has gone.
             for (const auto& each : mColumns) each->Unposition();
             const bool wasSplit = mLiveTable.GetSplitCount() != splits;
-            if (!wasSplit && (!IsAboutVanishedData(error) || ++failures == MaxFailedAttempts)) throw;
+            if (wasSplit) continue;
+            if (!IsAboutVanishedData(error) || ++failures == MaxFailedAttempts) throw;
+            NmThread::CmThread::Sleep(2U << failures);  // Whoever removes the table may be waiting for the processor.
         }
     }
 }

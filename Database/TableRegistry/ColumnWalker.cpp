@@ -103,7 +103,7 @@ bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
     return SeekAmong(mTimeLine.archives.FindTablesAt(column, time, {}), time, mode);
 }
 
-// Goes to the nearest record that suits the mode. Of two, the later one wins.
+// Goes to the nearest record that suits the mode, or to the later one of two.
 bool CmColumnWalker::SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeStamp time, SmMoveMode mode) {
     const auto seekIn = [&](const SmPlayedTable& table) {
         SwitchTable(table);

@@ -81,7 +81,7 @@ private:
     // A record as one table holds it.
     struct SmPiece {
         CmTimeSlice slice;
-        CmTimeStamp age;        // Of the table.
+        CmTimeStamp age;        // The table's.
         bool mayBeCut = false;  // It is the first or the last record of a state column.
     };
 
@@ -105,7 +105,7 @@ private:
     const std::string mName;
     const SmColumnKind mKind;
     SmOpenTableCursor mHandle;
-    CmTimeStamp mAge;  // Of the current table.
+    CmTimeStamp mAge;  // The current table's.
     bool mPositioned = false;
     SmPiece mPiece;         // The record that the last successful move reached.
     SmPiece mPlace;         // The record at which the last complete move ended.

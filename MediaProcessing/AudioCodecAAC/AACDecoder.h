@@ -28,7 +28,7 @@ private:
     void Initialize(std::span<const std::uint8_t> bytes);
 
     std::optional<NmPlatform::CmAudioDecodingEngine> mEngine;
-    SmRawAudioFormat mFormat;  // That of the latest frame.
+    SmRawAudioFormat mFormat;  // The latest frame's.
 };
 
 }  // namespace NmMediaProcessing

@@ -20,7 +20,7 @@ struct SmAudioStreamFormat {
     std::uint16_t codecParameter = 0;
     std::uint64_t channels = 0;
     std::uint64_t samplingRate = 0;
-    std::uint64_t bitsPerSample = 0;  // Of the decoded samples.
+    std::uint64_t bitsPerSample = 0;  // In the decoded samples.
 
     SmRawAudioFormat GetRawFormat() const { return {channels, samplingRate, bitsPerSample}; }
     bool operator==(const SmAudioStreamFormat&) const = default;

@@ -102,7 +102,7 @@ private:
     CmSmartVideoDecoderPointer mDecoder;
     CmDecodedFrameTracker mTracker;
     CmPictureMasks mMasks;                             // It outlives a reset, as the memory of the codec does.
-    std::optional<NmTimeStamp::CmTimeStamp> mKeyTime;  // Of the key frame on which the next packets may depend.
+    std::optional<NmTimeStamp::CmTimeStamp> mKeyTime;  // The next packets may depend on the key frame at this time.
     std::deque<std::shared_ptr<CmDxSurface>> mQueue;
     NmTimeStamp::CmTimeStamp mPacketTime;
     CmSharedMaskGrid mMask;
@@ -112,7 +112,7 @@ private:
     bool mInputPending = false;
     std::uint64_t mPayloadLength = 0;
     std::uint64_t mImageIndex = 0;
-    std::uint64_t mPixels = 0;              // Of the pictures that came out.
+    std::uint64_t mPixels = 0;              // In the pictures that came out.
     std::uint64_t mEstimatedFromIndex = 0;  // 0 while the packet knows the times of its pictures.
     NmTimeStamp::CmTimeStamp mEstimatedBaseTime;
 

@@ -65,7 +65,7 @@ void CutShort(SmClipPacket& packet) {
 struct SmDamageCase {
     const char* name;
     std::function<void(CmMaskedClip&)> damage;
-    std::vector<std::string> masks;  // Of the pictures that come out.
+    std::vector<std::string> masks;  // Those of the pictures that come out.
 };
 void PrintTo(const SmDamageCase& c, std::ostream* out) { *out << c.name; }
 class CmMasksAfterDamage : public testing::TestWithParam<SmDamageCase> {};

@@ -38,7 +38,7 @@ private:
 
         NmTimeStamp::CmTimeStamp time;
         bool isKeyFrame;
-        SmDamage damage;  // Of this packet, or of one on which it depends.
+        SmDamage damage;  // This packet's, or that of one on which it depends.
         std::uint32_t orientation;
         CmSharedMaskGrid mask;
         CmSharedNotes notes;  // They may hold the whole packet, so they are kept no longer than necessary.
@@ -54,7 +54,7 @@ private:
     std::uint64_t mDescribed = 0;  // The packet of the latest picture.
     std::int32_t mLastSequenceNumber = 0;
     CmSharedMaskGrid mOlder;  // What the packets before them have hidden, beginning with a sound key frame.
-    SmSurfaceSize mSize;      // Of the latest picture.
+    SmSurfaceSize mSize;      // The latest picture's.
 };
 
 }  // namespace NmMediaProcessing

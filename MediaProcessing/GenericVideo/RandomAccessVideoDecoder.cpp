@@ -17,7 +17,7 @@ namespace {
 
 // A playback is up to three pictures ahead of the one on the screen, where a pause will continue.
 constexpr std::size_t LeastPicturesKept = 4;
-// Of all decoders together.
+// All decoders share it.
 constexpr std::uint64_t MostBytesKept = 300 << 20;
 // Cameras with fewer pictures lose nothing if each group of pictures is decoded by itself.
 constexpr auto LongestInterval = NmTimeStamp::CmTimeSpan::FromMilliseconds(2000);

@@ -47,7 +47,7 @@ public:
     // Returns the same device on adapter 0 for the life of the process.
     DX11DeviceInfoPtr GetSharedDefaultDevice();
 
-    // Of several adapters with equally many outputs, the first is chosen.
+    // The first one of several adapters with equally many outputs.
     std::int32_t GetDeviceIndexWithMostDisplaysAttached() const;
     // The argument is a position in the list, which differs from Index after a gap.
     std::string GetDeviceFirstOutputNameByIndex(std::int32_t position) const;

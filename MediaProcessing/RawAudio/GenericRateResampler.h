@@ -45,7 +45,7 @@ private:
     const std::uint64_t mOutputRate;
     std::shared_ptr<const CmPolyphaseFilter> mFilter;  // Null until the first samples at this input rate arrive.
     bool mIdle = true;
-    SmFilterPosition mPosition;  // That of the next output sample in mSamples.
+    SmFilterPosition mPosition;  // Where the next output sample lies in mSamples.
     std::size_t mCount = 0;      // The number of valid entries in mSamples.
     std::array<float, CmPolyphaseFilter::SamplesBefore + HeldSamples + SliceLength> mSamples;
 };

@@ -35,7 +35,7 @@ private:
     NmPlatform::SmMxPEGFrame mFrame;
     CmImage mImage;
     std::uint32_t mTileSide = NmPlatform::MxPEGTileSize;  // In mImage.
-    NmPixels::SmTargetPlanes mPlanes;                     // Of mImage, for the current frame only.
+    NmPixels::SmTargetPlanes mPlanes;                     // Those of mImage, for the current frame only.
     CmPlaneScaler mScaler;
 };
 

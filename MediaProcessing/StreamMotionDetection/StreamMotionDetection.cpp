@@ -57,7 +57,7 @@ std::uint32_t GetAutomaticDivisor(const SmVideoAnalysisResult& size) {
     return divisor;
 }
 
-// Of two stacked fields only the upper one is examined. Everything else is treated as one progressive picture.
+// Only the upper one of two stacked fields is examined. Everything else is treated as one progressive picture.
 CmImage ToProgressive(CmImage image) {
     const SmInterlacing interlacing = std::exchange(image.GetAttributes().interlacing, SmInterlacing::Progressive);
     if ((interlacing == SmInterlacing::SeparateTopFirst || interlacing == SmInterlacing::SeparateBottomFirst) &&

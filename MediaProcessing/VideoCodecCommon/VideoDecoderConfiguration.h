@@ -56,7 +56,7 @@ struct SmVideoDecoderConfiguration {
     std::int32_t targetWidth = NoTarget;
     bool deferReset = false;           // The NVIDIA decoder restarts at the next key picture only. Not compared.
     bool softwareJpeg = false;         // The load balancer keeps JPEG streams in software.
-    std::uint32_t outputColor = 0;     // Of the NVIDIA decoder.
+    std::uint32_t outputColor = 0;     // The NVIDIA decoder's.
     std::int32_t displayAdapter = -1;  // Only copied into the load-balancing record.
 
     constexpr std::uint32_t GetScaleDivisor() const { return scaleDivisor != 0 ? scaleDivisor : 1; }

@@ -86,7 +86,7 @@ struct SmLinearTaps {
     SmLinearTaps(double coordinate, std::uint32_t size);
 
     std::uint32_t first, second;
-    float weight;  // Of the second.
+    float weight;  // The second one's.
 };
 
 // Returns one channel of the input, from 0 to 255.

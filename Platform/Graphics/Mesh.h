@@ -26,7 +26,7 @@ struct SmMesh {
     }
 
     std::uint32_t cellSize = 0;           // In target pixels.
-    std::uint32_t columns = 0, rows = 0;  // Of cells.
+    std::uint32_t columns = 0, rows = 0;  // In cells.
     std::vector<SmVertex> vertices;       // Row by row, columns + 1 in each.
     // Positions outside this circle are opaque black.
     SmVertex centre;

@@ -47,7 +47,7 @@ struct SmPass {
     const ImTexture* input = nullptr;  // Its size may differ from the target's.
     ImTexture* target = nullptr;       // Gray, BGRA or RGBA.
     SmMaskValues mask{};
-    CmMarks* marks = nullptr;  // Of the target's size.
+    CmMarks* marks = nullptr;  // As large as the target.
     std::uint8_t mark = 0;
     SmMarking use = SmMarking::Ignore;
 };

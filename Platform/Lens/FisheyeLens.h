@@ -36,7 +36,7 @@ struct SmLensParameters {
     NmPixels::SmSize input{0, 0}, output{0, 0};
     SmViewType viewType = SmViewType::Flat;
     SmCameraPosition cameraPosition = SmCameraPosition::Wall;
-    float fieldOfView = 180;  // Of the whole circle; above 0 and at most 360.
+    float fieldOfView = 180;  // In degrees, above 0 and at most 360.
     bool bottomUp = false;    // How the output is stored.
 };
 

@@ -119,7 +119,7 @@ private:
     SmCodec mCodec;
     std::array<SmSequenceSet, 32> mSequenceSets{};
     std::array<std::uint8_t, 256> mSequenceSetOfPictureSet{};
-    std::bitset<32> mUnsupportedSets;  // Of the picture that is being cut.
+    std::bitset<32> mUnsupportedSets;  // Those of the picture that is being cut.
 };
 
 }  // namespace NmPlatform

@@ -238,7 +238,7 @@ private:
 
     const SmCodec mCodec;
     const SmEngineOptions mOptions;
-    std::atomic<std::int64_t> mHeldPixels = 0;  // Of all frames that exist. It must outlive them.
+    std::atomic<std::int64_t> mHeldPixels = 0;  // In all frames that exist. It must outlive them.
     CmPictureCutter mCutter;
     CmPictureTimes mTimes;
     Owned<AVCodecContext> mContext;
@@ -254,7 +254,7 @@ private:
     decltype(AVCodecContext::execute) mExecute = avcodec_default_execute;  // What DecodeSlice has replaced.
     decltype(AVCodecContext::execute2) mExecute2 = avcodec_default_execute2;
     Owned<AVFrame> mDecoding;                        // The picture that is being decoded, except by frame threads.
-    std::vector<Owned<AVFrame>> mMissingReferences;  // Of that picture.
+    std::vector<Owned<AVFrame>> mMissingReferences;  // That picture's.
 
     std::vector<std::uint8_t> mHeaders;  // Headers that came without a picture, to be sent with the next one.
     std::optional<SmStreamFormat> mFormat;
@@ -275,8 +275,9 @@ private:
     // Shared with AllocateFrame, which libavcodec may call on its own threads.
     NmThread::CmCriticalSection mSection{"CmLibavEngine"};
     std::deque<SmSent> mSent NM_GUARDED_BY(mSection);
-    bool mLeadingReferencesMissing NM_GUARDED_BY(mSection) = false;  // Of the latest random access picture, in H.265.
-    std::optional<Id> mRefused NM_GUARDED_BY(mSection);              // The latest packet whose format is not supported.
+    // Since the latest random access picture, in H.265.
+    bool mLeadingReferencesMissing NM_GUARDED_BY(mSection) = false;
+    std::optional<Id> mRefused NM_GUARDED_BY(mSection);  // The latest packet whose format is not supported.
 };
 
 bool CmLibavEngine::OpenDecoder(AVCodecID id) {

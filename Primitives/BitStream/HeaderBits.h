@@ -23,7 +23,7 @@ public:
         if (mBitsLeft == 0) NextByte();
         return (mByte >> --mBitsLeft & 1) != 0;
     }
-    // Of more than 32 bits only the last 32 are returned.
+    // Returns only the last 32 bits of a larger number.
     std::uint32_t Bits(std::uint32_t count) {
         std::uint32_t value = 0;
         while (count-- > 0) value = value << 1 | Flag();

@@ -38,7 +38,8 @@ char32_t NextCodePoint(const char*& at, const char* end) {
     if (lead < 0xC2 || lead > 0xF4) return Replacement;
     const int following = lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
     char32_t point = lead & (0x3F >> following);
-    std::uint8_t lowest = 0x80, highest = 0xBF;  // Of the second byte. This excludes surrogates and overlong forms.
+    // The second byte's limits exclude surrogates and overlong forms.
+    std::uint8_t lowest = 0x80, highest = 0xBF;
     if (lead == 0xE0) lowest = 0xA0;
     if (lead == 0xED) highest = 0x9F;
     if (lead == 0xF0) lowest = 0x90;

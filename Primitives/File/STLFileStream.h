@@ -11,7 +11,7 @@ namespace NmFile {
 
 class CmSTLFileStream : public ImFileStream {
 public:
-    // Of the last four arguments, only preallocation is used.
+    // Only preallocation is used of the last four arguments.
     CmSTLFileStream(const std::string& path, std::uint32_t openMode, std::uint32_t access,
                     std::uint64_t offlineReadRetries, std::uint64_t preallocation, std::uint64_t maxWrite,
                     std::uint64_t maxRead);

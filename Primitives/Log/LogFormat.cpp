@@ -11,7 +11,7 @@ constexpr std::size_t TimeWidth = 29;  // For years up to 9999.
 constexpr std::size_t MillisecondsAt = 20;
 constexpr std::size_t ThreadIdWidth = 6;
 constexpr std::size_t LevelWidth = 11;
-constexpr std::size_t MostDigits = 9;  // Of a file's number. The log never writes more.
+constexpr std::size_t MostDigits = 9;  // In a file's number. The log never writes more.
 
 void AppendPadded(std::string& text, std::uint32_t value, std::size_t width, char fill) {
     const std::string digits = std::to_string(value);

@@ -63,7 +63,7 @@ HWY_INLINE Integers AddSquare(Integers sum, Integers value) {
 }
 
 struct SmMoments {
-    Integers sum;       // Of the nine samples.
+    Integers sum;       // The nine samples' sum.
     Integers variance;  // Scaled by 81.
 };
 

@@ -31,7 +31,7 @@ struct SmStandInOptions {
     int adaptiveStreamingVersion = 1;
     int maskVersion = 2;       // 0 sends masks in the text form.
     bool repeatsMask = false;  // Sends the mask with every image, not only when it changes.
-    std::uint16_t port = 0;    // That of a CmReservedPort, or 0 to let the system choose.
+    std::uint16_t port = 0;    // A CmReservedPort's, or 0 to let the system choose.
     std::string host = {};     // The name of this machine in descriptions. By default a name that fits the certificate.
 };
 

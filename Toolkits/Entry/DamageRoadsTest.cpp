@@ -22,7 +22,7 @@ namespace {
 
 using namespace NmTesting;
 using namespace NmToolkit;
-using CmNumbers = std::vector<int>;  // Of pictures, which show their own number.
+using CmNumbers = std::vector<int>;  // Pictures show their own number.
 
 constexpr int Length = 24, GroupLength = 3;
 constexpr int Garbled = 4, GarbledKeyFrame = 9, CutShort = 16, Lost = 18;

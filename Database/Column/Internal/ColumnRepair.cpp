@@ -49,7 +49,7 @@ private:
         std::uint32_t fileSize = 0;
         std::uint32_t usedEnd = 0;  // All bytes behind it are zero.
         std::vector<SmByteRange> indexed;
-        // Of the records that go into the indexes.
+        // Only records that go into the indexes count.
         CmTimeSlice slice;
         std::uint32_t endOffset = 0;
     };

@@ -38,7 +38,7 @@ private:
     CmImage PaintText(const std::string& text, const std::string& fontFace);
 
     std::uint32_t mFontHeight = 0;
-    SmSize mFrameSize{0, 0};      // Of the upright picture, measured in the text's pixels.
+    SmSize mFrameSize{0, 0};      // The upright picture's, measured in the text's pixels.
     std::uint32_t mFontSize = 0;  // The size that gives lines of mFontHeight; 0 until it is needed.
     SmSize mCanvasSize{0, 0};
 };

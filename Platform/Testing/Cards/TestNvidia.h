@@ -29,7 +29,7 @@ struct SmTestCardLoad {
 struct SmTestCard {
     std::string busId;
     std::string name = "Test card";
-    SmAdapterLuid luid = {};  // That of the card's graphics adapter.
+    SmAdapterLuid luid = {};  // The card's graphics adapter.
     std::int32_t computeMajor = 6;
     std::uint32_t longestSide = 4096;
     std::uint64_t memory = 4096;  // In MiB.

@@ -35,7 +35,7 @@ private:
 
     // A picture and the B pictures that were decoded after it and are shown before it.
     std::vector<SmPicture> mRun;
-    std::optional<std::int64_t> mLastTime;  // Of the last picture shown before this run.
+    std::optional<std::int64_t> mLastTime;  // When the last picture before this run is shown.
 };
 
 }  // namespace NmToolkit

@@ -131,7 +131,7 @@ private:
     CmGenericAudioDecoder mDecoder;
     CmGenericAudioResampler mResampler;
     CmRawAudioData mDecoded, mResampled;  // They are members so that their buffers are reused.
-    SmRawAudioFormat mSourceFormat;       // Of the latest packet.
+    SmRawAudioFormat mSourceFormat;       // The latest packet's.
     std::optional<double> mExpectedTime;  // The end of all sound so far, including what the resampler holds back.
     std::int64_t mPosition = std::numeric_limits<std::int64_t>::min();  // Where the resampler's next sample belongs.
     std::deque<SmRun> mRuns;

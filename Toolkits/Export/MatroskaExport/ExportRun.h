@@ -92,7 +92,7 @@ private:
     SmSpan mFile;                   // The span, extended to the whole groups that were written, and delayed.
     std::optional<SmSpan> mSample;  // The time that the written items account for.
     std::int64_t mVideoEnd = 0;     // The time of the latest picture.
-    std::int64_t mWrittenEnd = 0;   // That of the latest item of any track, delayed, or else the start of the file.
+    std::int64_t mWrittenEnd = 0;   // The delayed end of the latest item, or else the start of the file.
     std::uint64_t mProgress = 0;
 };
 

@@ -72,10 +72,10 @@ private:
 
     ImSourceConsumer& mConsumer;
     std::string mDescription;
-    std::optional<std::int64_t> mFirstTime;  // Of the first packet, if there is any.
+    std::optional<std::int64_t> mFirstTime;  // The first packet's, if there is any.
     std::uint32_t mCodec = 0;                // Its codec.
     std::unique_ptr<ImVideoStrategy> mStrategy = std::make_unique<CmJPEGStrategy>();
-    std::vector<std::uint8_t> mParameterSets;  // Of the same packet.
+    std::vector<std::uint8_t> mParameterSets;  // The same packet's.
     std::uint64_t mWidth = 1, mHeight = 1;
     std::optional<double> mPixelAspectRatio = 1;  // Nothing if only the player's decoder will know it.
 

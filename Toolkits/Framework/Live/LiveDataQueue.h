@@ -135,7 +135,7 @@ private:
     NmThread::CmCondition mItemArrived{false, true};  // Wakes one waiter, which sets it again if items remain.
     std::uint32_t mWaiting NM_GUARDED_BY(mSection) = 0;
     std::deque<SmEntry> mEntries NM_GUARDED_BY(mSection);
-    std::uint64_t mSize NM_GUARDED_BY(mSection) = 0;  // Of all entries.
+    std::uint64_t mSize NM_GUARDED_BY(mSection) = 0;  // All entries'.
     bool mBreak NM_GUARDED_BY(mSection) = false;
     // Until media arrives there are no key frames to wait for, so the oldest entries are dropped.
     bool mMediaSeen NM_GUARDED_BY(mSection) = false;

@@ -226,7 +226,7 @@ bool CmPlaybackCache::StepInCache(SmSearch direction) {
     if (mPosition == 0 || current == mEntries.end()) return false;
     const bool isForward = direction == SmSearch::Forward;
     const std::int64_t key = isForward ? current->second.next : current->second.previous;
-    // Of several records with the same begin time only one is cached. The source has to find the others.
+    // Only one of several records with the same begin time is cached. The source has to find the others.
     const bool leadsOn = isForward ? key > mPosition : key < mPosition;
     if (key == 0 || !leadsOn || mEntries.count(key) == 0) return false;
     SetCachedPosition(key);

@@ -272,7 +272,7 @@ std::optional<std::int64_t> CmVideoReader::FindAtOrBefore(std::int64_t time, SmP
 std::optional<std::int64_t> CmVideoReader::FindKeyTime(const CmEntry& entry) {
     if (entry->isKeyTimeKnown) return entry->keyTime;
     const std::uint64_t passedRecords = CountPassedRecords();
-    std::int64_t first = entry->begin;  // Of the records that depend on the same key frame.
+    std::int64_t first = entry->begin;  // The first record that depends on the same key frame.
     const CmEntry named = entry->namedKeyTime ? FindEntry(*entry->namedKeyTime) : nullptr;
     const SmPicture* key = named ? named->FindAtOrBefore(*entry->namedKeyTime, SmPictures::Keys) : nullptr;
     std::optional<std::int64_t> keyTime;
