@@ -189,6 +189,8 @@ public:
     std::unique_ptr<NmError::CmError> GetFatalError() const;
     // Repairs the column in full and restores its opens and cursors. Does nothing without a fatal error.
     void HandleFatalError();
+    // If the disk refused the repaired indexes, it may have space again.
+    void SaveRepairedIndexes();
     // These need a closed column.
     bool NeedsRepair() const;
     static bool NeedsRepair(CmColumnBank& bank, const SmBlockFileSettings& settings);
@@ -204,8 +206,6 @@ private:
     void HandleFatalError(SmRepairDepth depth);
     void Repair(SmRepairInfo& repairInfo, SmRepairWhen when, SmRepairDepth depth, SmUnsavedIndexes unsaved);
     void ReportUnsavedIndexes() const NM_REQUIRES(ColumnLock);
-    // If the disk refused the repaired indexes, it may have space again.
-    void SaveRepairedIndexes() NM_REQUIRES(ColumnLock);
     void ReopenCursors(CmReadCursor::SmIfGone ifGone);
     void LoadRunsUnlessInUse() NM_REQUIRES(ColumnLock);
     CmWriteCursor* OpenWriteCursor_Internal(SmColumnKind kind);

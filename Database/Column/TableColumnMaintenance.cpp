@@ -169,6 +169,7 @@ void CmTableColumn::ReportUnsavedIndexes() const {
 }
 
 void CmTableColumn::SaveRepairedIndexes() {
+    const CmColumnLock lock(mData->lock);
     if (mData->fatalError && mData->files.AreRemembered()) HandleFatalError(SmRepairDepth::Normal);
 }
 

@@ -54,6 +54,7 @@ CmTableSplit::~CmTableSplit() {
 
 void CmTableSplit::Suspend(SmColumnPair& pair, const NmTimeStamp::CmTimeSlice& stored) {
     CmTableColumn& column = *pair.live;
+    column.SaveRepairedIndexes();
     pair.empty = column.GetNumberOfRecords(SmVisibility::IncludeBuffered) == 0;
     const bool wasRunning = column.EndOpenRecord(stored);
     column.UpdateCachedRecordValues();
