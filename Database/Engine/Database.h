@@ -152,7 +152,7 @@ public:
     CmTablePtr Public_CreateTable(const SmCreateTable& request);
     CmTablePtr Public_CreateTableExclusively(const SmCreateTable& request);
     CmTablePtr Public_OpenTable(const std::string& name) { return mContext.tables.OpenTable(name); }
-    // A missing table is an empty one for whoever plays it.
+    // A missing table is played as an empty one.
     CmTablePtr Public_OpenTableToPlay(const std::string& name) { return mMissingTables.OpenTableToPlay(name); }
     void Public_CloseTable(const CmTablePtr& table) { mContext.tables.CloseTable(table); }
     // The options are SmSelectTables bits. It refuses to delete a live table whose archives would stay.
@@ -183,7 +183,7 @@ public:
         return mChanges.EncryptTable(name, request);
     }
     void Public_SignTable(const std::string& name, SmSignTable signing) { mChanges.SignTable(name, signing); }
-    // Whoever has the table open must open it again afterwards.
+    // Callers that have the table open must open it again afterwards.
     void Public_MoveTableToOtherBank(const std::string& name, const CmDirectory& target,
                                      const SmEncryptionRequest& encryption, SmSignTable signing);
     // Hands the table and its archives to the other table.

@@ -3,7 +3,7 @@
 //
 // Archives can only be read through their live table, so an empty one stands in for it. It lies in a private temporary
 // folder, which goes with its last user. It is in no bank and in no list, so a recorder can take its name at any time.
-// Whoever plays it then has to open the table again.
+// Its players then have to open the table again.
 //
 // Thread-safe. Failures throw NmError::CmError.
 #pragma once

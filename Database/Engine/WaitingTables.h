@@ -1,5 +1,5 @@
 // The tables of the banks that nobody can use yet: they wait until their bank is complete, for their disk, or for their
-// repair. Whoever deletes recordings, or says that there are none, asks here too.
+// repair. Code that deletes recordings, or reports that there are none, must ask here too.
 //
 // A table that waits for its repair is a folder that recovery has moved aside. It becomes an archive of the camera
 // whose records it holds.

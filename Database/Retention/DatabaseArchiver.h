@@ -4,10 +4,10 @@
 // report it. It only remembers what it could not do, to report each change once. Live tables and read-only banks are
 // never touched.
 //
-// The banks must not be destroyed meanwhile, but they and their archives may be removed: whoever does the work checks
-// again. One thread may call EnforceLimits, and any thread the other methods. The caller should hold no lock that
-// cameras need, because the work grows with the number of archives. Errors of the collaborators pass through; what was
-// queued stays queued.
+// The banks must not be destroyed meanwhile, but they and their archives may be removed: the workers check again. One
+// thread may call EnforceLimits, and any thread the other methods. The caller should hold no lock that cameras need,
+// because the work grows with the number of archives. Errors of the collaborators pass through; what was queued stays
+// queued.
 #pragma once
 
 #include <cstdint>

@@ -47,7 +47,7 @@ CmResponse CmSecureRequestHandler::Authenticate(std::uint16_t method, const std:
     }
     if ((mLogins.methods & method) != method) {
         TraceUnsupportedAuthenticationMethod(this, method, mLogins.methods, DescribeForTrace(mPeer));
-        // There is nothing to guess, so whoever goes on in spite of the first answer gets the next ones at once.
+        // There is nothing to guess, so a client that continues after the first answer gets the next ones at once.
         if (ReportRefusal(SmEventId::AuthenticationFailed,
                           "Client authentication failed : Unsupported authentication method",
                           " : " + std::to_string(method)))

@@ -69,7 +69,7 @@ struct SmPlayedTable : SmTableKey {
 
     NmTimeStamp::CmTimeSlice first, last;
     bool continues = false;  // The first record is the rest of one that has begun in another table.
-    CmTimeStamp end;         // Of the whole last record, which can go on in another table.
+    CmTimeStamp end;         // The end of the whole last record, which can continue in another table.
 };
 
 struct SmWholeRecord {

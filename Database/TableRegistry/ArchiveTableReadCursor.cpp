@@ -151,7 +151,7 @@ auto CmArchiveTableReadCursor::RepeatAfterSplits(CmColumnWalker& column, const W
             const bool wasSplit = mLiveTable.GetSplitCount() != splits;
             if (wasSplit) continue;
             if (!IsAboutVanishedData(error) || ++failures == MaxFailedAttempts) throw;
-            NmThread::CmThread::Sleep(2U << failures);  // Whoever removes the table may be waiting for the processor.
+            NmThread::CmThread::Sleep(2U << failures);  // Let the other thread finish the removal.
         }
     }
 }

@@ -1,7 +1,7 @@
 // The registry of the database's tables: exactly one shared CmTable for each name (see NameOrder.h).
 //
-// The manager never touches a folder and counts no opens. Removing a table does not close it, and whoever holds it
-// keeps a working object. Listings are snapshots in the order of the names.
+// The manager never touches a folder and counts no opens. Removing a table does not close it, and its holders keep a
+// working object. Listings are snapshots in the order of the names.
 //
 // Thread-safe under the database's main lock, which comes before any table's lock. OpenTable holds it only for the
 // look-up. Failures throw CmTableError.

@@ -1,8 +1,9 @@
 // The rule for times that do not rise within a group of pictures.
 //
 // Indexes, players and films tell pictures apart by their times, but cameras repeat times, set their clocks back, or
-// stamp pictures in the order in which they are shown. No picture is lost for that. Whoever puts a group together or
-// reads one applies this rule to each picture after the first, in stored order, so that both get the same times.
+// stamp pictures in the order in which they are shown. No picture may be lost because of that. Code that builds or
+// reads a group applies this rule to each picture after the first, in stored order, so that writers and readers get the
+// same times.
 #pragma once
 
 #include <algorithm>

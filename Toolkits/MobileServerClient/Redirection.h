@@ -15,7 +15,7 @@ namespace NmMobileServerCommunication {
 struct SmRedirectionOffer {
     std::vector<std::string> videoChannels;  // Each is a URL, or ":" and a port of the same host.
     bool isRequired = false;                 // The server will not deliver the stream itself.
-    std::string serverIP = {};               // Of the server that made the offer.
+    std::string serverIP = {};               // The address of the server that made the offer.
 };
 
 // Takes the first URL in one of our networks, or the first port if the server has a private address. If there is none

@@ -104,8 +104,8 @@ public:
     using CmTypedError::CmTypedError;
 };
 
-// The innermost cause if the server answered that it will not do something. The reason is the server's own text. It
-// may repeat anything that the server was sent, so whoever throws this cuts out the secrets that it knows.
+// The innermost cause if the server answered that it will not do something. The reason is the server's own text. It may
+// repeat anything that the server was sent, so callers must remove the secrets that they know before they throw this.
 class CmRefusedError : public NmError::CmError {
 public:
     CmRefusedError(const std::string& location, const std::string& message, const std::string& reason)

@@ -26,7 +26,7 @@ struct SmMainHeader {
     NmTimeStamp::CmTimeStamp TimeStamp;
     std::uint32_t Value = 0;
     std::uint32_t DataLength = 0;
-    std::uint16_t HeaderLength = 0;  // Of all headers together. If it is 0, SmMainHeaderEx follows.
+    std::uint16_t HeaderLength = 0;  // The length of all headers together. If it is 0, SmMainHeaderEx follows.
     std::uint32_t Flags = 0;
 };
 
@@ -54,7 +54,7 @@ struct SmPlaybackHeader {
 struct SmNativeMainHeader {
     static constexpr std::size_t Size = 8;
     enum SmFlag : std::uint32_t { HasSyncPointTimes = 1, HasPlayback = 2, HasPrivacyMask = 4, HasSignature = 8 };
-    std::uint32_t Length = 0;  // Of the whole native block, including this header.
+    std::uint32_t Length = 0;  // The length of the whole native block, including this header.
     std::uint32_t Flags = 0;
 };
 

@@ -40,7 +40,7 @@ private:
 
 struct SmReadBack {
     std::uint64_t stored = 0;          // Acknowledged by the database.
-    std::uint64_t read = 0;            // Of those, read back. Retention has deleted the others.
+    std::uint64_t read = 0;            // Those that were read back. Retention has deleted the others.
     std::uint64_t unacknowledged = 0;  // Read back too, although the process was killed before it noted them.
 };
 

@@ -17,7 +17,7 @@ using std::to_string;
 
 constexpr std::size_t Tiles = 16;
 constexpr int PipeLength = 40;      // Groups of one second each.
-constexpr int MostFailures = 3000;  // Of the faulty disk, in five minutes.
+constexpr int MostFailures = 3000;  // The faulty disk may cause so many in five minutes.
 constexpr std::int64_t WriterTimeout = 250;
 
 std::string Tag(const std::string& name, const std::string& content) {

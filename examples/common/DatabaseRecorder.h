@@ -113,7 +113,7 @@ private:
 
     CmDatabaseConnection& mConnection;
     std::uint32_t mTable, mCursor, mMediaColumn, mMotionColumn;
-    // Of what was recorded before the clock was last set back, or before this object was made.
+    // The end of what was recorded before the clock was last set back, or before this object was made.
     std::int64_t mPreviousEnd = 0;
     bool mHasFailed = false;
     std::int64_t mSequence = 0;
@@ -127,7 +127,7 @@ private:
         int soundSinceVideo = 0;                        // Records.
         bool hasMotion = false;
     } mStored;
-    std::deque<std::size_t> mHashes;  // Of the latest packets.
+    std::deque<std::size_t> mHashes;  // The hashes of the latest packets.
 };
 
 }  // namespace NmExamples

@@ -137,7 +137,7 @@ void Play(const std::string& description, Visit visit) {
         visit(*GetData(source));
 }
 
-// Whoever exports a table to verify it must require signatures: without any, the export succeeds.
+// To verify a table by exporting it, require signatures. Otherwise the export of an unsigned table succeeds.
 enum class SmSignatures { Optional, Required };
 
 // Returns the exporter's text.

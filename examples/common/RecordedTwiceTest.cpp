@@ -1,5 +1,5 @@
-// A camera's clock was set back during a recording, so that some time was recorded twice. Whoever decodes the recording
-// must see what is stored: one recording to its end, and then the other.
+// A camera's clock was set back during a recording, so that some time was recorded twice. Decoding it must show what is
+// stored: one recording to its end, and then the other.
 #include <Ostrakit/PropertyKeys.h>
 #include <gtest/gtest.h>
 
@@ -409,7 +409,7 @@ TEST(OneTimeLine, HoldsAWeekInWhichTheClockIsNeverRight) {
     EXPECT_EQ(exported, sorted);
 }
 
-// The host was restarted, and the camera sends its buffer again. Whoever writes skips what is repeated.
+// The host was restarted, and the camera sends its buffer again. Skipping what is repeated is up to the writer.
 TEST(RecordedTwice, MinutesThatAreStoredAgainArePlayedAgain) {
     const CmTestServer server;
     CmTestRecording(server, "gate").Add(MakePictures(0, 3500));

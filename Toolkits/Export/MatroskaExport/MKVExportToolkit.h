@@ -83,7 +83,7 @@ private:
     bool mConfigured = false;
     std::string mOutputPath;
     CmExportRun::SmSpan mSpan;
-    std::vector<std::string> mSourceDescriptions;  // Of all tracks.
+    std::vector<std::string> mSourceDescriptions;  // For all tracks.
     std::vector<SmRecording> mRecordings;          // By their begin.
     SmRecording* mCurrentRecording = nullptr;      // Null while the tracks are probed, which looks into all of them.
     CmVideoTrack::SmOptions mVideoOptions;

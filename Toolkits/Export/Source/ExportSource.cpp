@@ -89,7 +89,7 @@ bool CmExportSource::MoveTo(std::int64_t time, std::int64_t end) {
         if (item && IsVideoRecord(*item) && !ContinuesGroup(*item) && item->GetEndTimeStamp() >= time) return true;
         keyTime = FindKeyFrame(time, end);
     } catch (const ImStreamError& error) {
-        if (error.GetErrorCode() != ImStreamError::Read) throw;  // Whoever reads a damaged item will meet its error.
+        if (error.GetErrorCode() != ImStreamError::Read) throw;  // Reading the damaged item will report its error.
     }
     if (!keyTime || *keyTime >= time) return SkipTo(time);
     return mSource->MoveTo(*keyTime, MoveToMode::TimeOrBefore) == StatusSuccess;

@@ -1,7 +1,7 @@
 // Splits video blocks, which hold a whole group of pictures, into packets, and joins packets into blocks.
 //
 // The time of a picture in a vector can differ from that in its packet, which keeps the bytes that were stored (see
-// RisingTime.h). Whoever decodes the pictures of a vector needs packets with the pictures' times.
+// RisingTime.h). To decode the pictures of a vector, use packets with the pictures' times.
 #pragma once
 
 #include <cstdint>

@@ -1,6 +1,6 @@
-// Reading a live source whose items are not all of use: a damaged one costs only itself, and one that a stage cannot
-// deliver is no silence. Other read errors can mean that the stream has ended, so whoever meets one connects again or
-// restarts the stream.
+// Reading a live source some of whose items cannot be used: a damaged item costs only itself, and an item that a stage
+// cannot deliver does not count as silence. Other read errors can mean that the stream has ended, so the caller then
+// connects again or restarts the stream.
 #pragma once
 
 #include <Ostrakit/Toolkit.h>

@@ -1,8 +1,8 @@
 // How a source tells what an update of its settings means for the privacy masks of items that it has already delivered.
 //
 // Forks, queues and decoders hold such items. Without this, pictures that a new mask should hide would still leave them
-// after the update, and late branches of a fork would get them with the old mask. So whoever keeps an item also keeps
-// the masks of the source from when it was read:
+// after the update, and late branches of a fork would get them with the old mask. So code that keeps an item also keeps
+// the masks that the source had when it was read:
 //
 //     queue.push_back({source.GetHeldMasks(), Read(source)});
 //     ...

@@ -24,8 +24,8 @@ struct SmClientSettings {
     SmServerAddress server;
     SmClientDeclarations declarations;
     std::size_t maxQueueSize = 4;         // For the index and search clients.
-    std::int64_t connectionTimeout = -1;  // Of the assistant client, in milliseconds. Negative means no limit.
-    // Of the index client: the inner source, and the update keys under which it accepts login tokens.
+    std::int64_t connectionTimeout = -1;  // For the assistant client, in milliseconds. Negative means no limit.
+    // For the index client: the inner source, and the update keys under which it accepts login tokens.
     std::string innerToolkit;
     std::vector<std::string> tokenUpdateKeys;
 };

@@ -51,7 +51,7 @@ private:
     const std::unique_ptr<ImClientConnection> mConnection;
     NmHTTP::CmHTTPParser mParser;  // The receive thread uses it during a search, and the host's thread otherwise.
     std::optional<NmTimeStamp::CmTimeSpan> mUpdateTimeout;
-    std::atomic<bool> mCanStop{false};  // Whoever clears it first decides whether a stop request is sent.
+    std::atomic<bool> mCanStop{false};  // The thread that clears it first decides whether a stop request is sent.
     NmThread::CmCriticalSection mSection{"CmRemoteSearchSession"};
     std::shared_ptr<CmDataQueue> mQueue NM_GUARDED_BY(mSection);
     NmThread::CmThread mReceiveThread{ResultQueueThreadFunction};

@@ -54,7 +54,7 @@ private:
     SmPlace mPlace = SmPlace::Outside;
     int mSkipDepth = 0;
     std::int32_t mObjectCount = 0;
-    std::u16string mType, mName, mValue;  // Of the current property.
+    std::u16string mType, mName, mValue;  // The current property.
 };
 
 }  // namespace NmToolkit

@@ -20,7 +20,7 @@ private:
 
     std::string mTimeZone;
     std::optional<NmMediaProcessing::CmTextOverlay> mOverlay;
-    std::uint64_t mHeight = 0;  // Of the pictures that mOverlay was made for.
+    std::uint64_t mHeight = 0;  // The height of the pictures for which mOverlay was made.
 };
 
 }  // namespace NmToolkit

@@ -42,7 +42,7 @@ private:
 
     CmPassConditions mConditions;
     bool mFailsOnUndecodable = false;
-    SmLiveRoute mRoute = SmLiveRoute::Decode;    // Of the current live group.
+    SmLiveRoute mRoute = SmLiveRoute::Decode;    // Applies to the current live group.
     std::optional<std::int64_t> mPassingRecord;  // Its begin time, if the position is a record that passes.
     // The latest results for records of video without their own masks. Every move tests its record again, and the test
     // may have to decode.

@@ -89,7 +89,7 @@ private:
     std::shared_ptr<const ImData> mPendingItem;  // The item that is being fed.
     std::vector<const ImData*> mPendingPackets;  // All of it.
     std::size_t mNextPacket = 0;
-    NmMediaProcessing::CmSharedNotes mNotes;  // Of the next packet, once a part of it has been fed.
+    NmMediaProcessing::CmSharedNotes mNotes;  // The notes of the next packet, once a part of it has been fed.
     bool mHasFed = false;                     // The live decoder may hold pictures.
     CmDataPtr mWaitingItem;                   // An item that passes coded once those pictures are out.
 };

@@ -71,7 +71,7 @@ private:
     std::map<std::string, std::string, std::less<>> mValues NM_GUARDED_BY(mLock);
     SmQueueSizes mQueueSizes NM_GUARDED_BY(mLock);
     SmGroup mGroup NM_GUARDED_BY(mLock);             // The group of pictures that is being received.
-    std::int64_t mBitRate NM_GUARDED_BY(mLock) = 0;  // Of the last complete group, in kbit/s.
+    std::int64_t mBitRate NM_GUARDED_BY(mLock) = 0;  // The bit rate of the last complete group, in kbit/s.
 };
 
 }  // namespace NmToolkit

@@ -85,8 +85,8 @@ private:
     std::unique_ptr<NmMediaProcessing::CmRandomAccessVideoDecoder> mDecoder;
     std::uint32_t mLastCodec = NmMediaProcessing::SmVideoCodec::None;
     std::shared_ptr<CmGOP> mLastGroup;
-    std::optional<std::int64_t> mLastKeyTime;  // Of that group.
-    std::int64_t mLastRecordBegin = 0;         // Of the last record that was added to it.
+    std::optional<std::int64_t> mLastKeyTime;  // The time of that group's key frame.
+    std::int64_t mLastRecordBegin = 0;         // The start of the last record that was added to it.
 };
 
 }  // namespace NmToolkit

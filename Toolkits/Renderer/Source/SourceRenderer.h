@@ -155,7 +155,7 @@ private:
     std::atomic<int> mState{State::Disconnected};
     std::atomic<std::uint32_t> mFlags{0};
     std::atomic<SmSourceActivity> mActivity{SmSourceActivity::None};
-    // That of the command which a reconnection replays.
+    // The activity of the command that a reconnection replays.
     std::atomic<SmSourceActivity> mReplayActivity{SmSourceActivity::None};
     std::atomic<std::uint64_t> mBreakCount{0};
     std::atomic<bool> mHasWithheldPicture{false};  // The host lacks a picture that the queue counts as shown.
@@ -163,7 +163,7 @@ private:
     // Taken before the queue's lock, and never held during a call into the source, a decoder or a handler.
     NmThread::CmCriticalSection mLock{"CmSourceRenderer"};
     SmImageQueueSettings mRequested NM_GUARDED_BY(mLock);  // The host's latest values.
-    CmImageQueue* mQueue NM_GUARDED_BY(mLock) = nullptr;   // That of mMode.
+    CmImageQueue* mQueue NM_GUARDED_BY(mLock) = nullptr;   // The queue of the current mode.
     bool mOwesPlaceholder NM_GUARDED_BY(mLock) = true;
     CmWaitingUpdates mUpdates NM_GUARDED_BY(mLock);
     // These tell of the image that was handed out last.

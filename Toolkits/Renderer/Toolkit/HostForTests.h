@@ -27,7 +27,7 @@ struct SmTile {
 
     std::vector<SmShownPicture> pictures;  // Without the blanks.
     bool isBlank = false;                  // A blank has come since the last picture.
-    std::uint32_t status = 0;              // Of the latest picture or blank.
+    std::uint32_t status = 0;              // The status of the latest picture or blank.
     std::string states;                    // One digit for each change.
     std::uint32_t flags = 0;
     std::string outOfBand;  // '+' for data and '-' for null.

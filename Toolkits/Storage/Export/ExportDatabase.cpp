@@ -37,8 +37,8 @@ CmRecord MakeMarker(const CmTimeSlice& slice) {
     return marker;
 }
 
-// Whoever gets the export must be able to open it. So a new bank never has the default password of this site, and its
-// keys are not for the owner alone.
+// The recipient of the export must be able to open it. So a new bank never has the default password of this site, and
+// its keys are not for the owner alone.
 void AddBank(CmStorageConnection& connection, const SmStorageExportSettings& settings) {
     const bool isNew = !NmFile::CmFile(settings.bankPath, ConfigFileName).IsRegular();
     connection.AddBank(

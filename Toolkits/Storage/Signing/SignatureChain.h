@@ -69,7 +69,7 @@ private:
     bool mFollowsVerifiedRecord = false;  // If true, no hash or link may be skipped.
     bool mFollowsUnsignedRecord = false;  // There was one since the last verified record.
     bool mFollowsCut = false;             // The same for a cut.
-    std::set<std::string> mOpenLinks;     // Of chains that killed recorders have left. Each can go on in a later table.
+    std::set<std::string> mOpenLinks;     // The ends of chains that killed recorders have left.
     std::optional<NmTimeStamp::CmTimeStamp> mFirstUnsignedTime;
     bool mAbandoned = false;
     bool mHasUnverifiedRecords = false;

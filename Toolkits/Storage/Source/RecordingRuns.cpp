@@ -62,7 +62,7 @@ std::vector<SmRecordingRun> FindRecordingRuns(const std::vector<std::string>& so
         }
 
     std::vector<SmRecordingRun> runs;
-    std::map<CmKey, SmRecordedTable> last;  // Of the current run.
+    std::map<CmKey, SmRecordedTable> last;  // The last table of each key in the current run.
     for (auto first = tables.begin(); first != tables.end();) {
         const auto end = tables.upper_bound(first->first);
         const bool continues = !runs.empty() && std::all_of(first, end, [&](const auto& each) {
