@@ -81,7 +81,7 @@ public:
     // Also forgets the stickers. No archive cursor may exist.
     void Clear();
 
-    // --- The archives of one live table, in the order of their begin ---
+    // --- The archives of one live table, in the order of their start times ---
 
     bool TableHasArchives(const std::string& liveName) const;
     std::list<std::string> GetArchivesOfTable(const std::string& liveName) const;
@@ -134,7 +134,7 @@ public:
     // Returns true if a sticker overlaps the records of the table, whether it is live or an archive.
     bool IsLocked(const CmTable& table) const;
     // Call this before an archive that covers the slice is listed under another live table. The stickers that lock the
-    // archive then go on doing so, and keep the name of the live table for which they were created.
+    // archive then keep doing so, and keep the name of the live table for which they were created.
     void InheritStickers(const std::string& liveName, const std::string& previousLiveName, const CmTimeSlice& slice);
     // Returns true after a client has called SetStickers. Until then, nothing may be deleted.
     bool AreStickersInitialized() const { return mStickersInitialized; }

@@ -107,7 +107,7 @@ bool CmArchiveTimeline::IsCovered(std::size_t recording, CmTimeStamp time) const
     return (recording == mLivePlace.recording ? archived.Unite(mLiveSlice) : archived).Contains(time);
 }
 
-// After a split, an empty live table goes on with the recording before it, until its first record says otherwise.
+// After a split, an empty live table continues with the recording before it, until its first record says otherwise.
 std::size_t CmArchiveTimeline::FindRecordingOfLive() const {
     const bool continues =
         !mRecordings.empty() && (mLiveSlice.IsValid() ? IsContinued(mRecordings.back(), mLiveSlice) : mIsRecording);

@@ -1,4 +1,4 @@
-// The archives of one live table in the order of their begin, and in that in which they are played.
+// The archives of one live table in the order of their start times, and in that in which they are played.
 //
 // Archives may overlap, so their ends are not sorted. Each slot therefore carries the greatest end up to that slot,
 // which lets every search start by bisection.
@@ -24,7 +24,7 @@ public:
     using CmTimeStamp = NmTimeStamp::CmTimeStamp;
     using CmArchives = std::vector<SmArchiveTable*>;
 
-    // The archive's slice must be valid. It is placed after those with the same begin.
+    // The archive's slice must be valid. It is placed after those with the same start.
     void Add(SmArchiveTable& archive);
     void Remove(const SmArchiveTable& archive);
     const CmArchives& GetAll() const { return mArchives; }

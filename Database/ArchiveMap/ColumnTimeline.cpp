@@ -108,7 +108,7 @@ SmPlayedTable CmColumnTimeline::FindNeighbour(std::size_t place, SmPlayDirection
         return entry == 0 ? SmPlayedTable() : Describe(FindBeginOfLast(entry - 1));
     if (place == NoPlace) return Describe(0);
     if (entry == mEntries.size() || mEntries[entry].place.number != place) return Describe(entry);
-    // The rest of a record that goes on in the next tables is no new record.
+    // The rest of a record that continues in the next tables is not a new record.
     const auto hasNew = [&](std::size_t next) {
         return next == mEntries.size() || mEntries[next].begin == next || !mEntries[next].records->IsSingleRecord();
     };

@@ -34,7 +34,7 @@ public:
         const CmLock lock(mLock);
         mProgress = {};
     }
-    // Grows as long as the operation goes on, because it asks for each table or file whether it shall stop. If it waits
+    // Grows as long as the operation continues, because it checks for a stop request at each table or file. If it waits
     // for a disk that does not answer, the number stays the same.
     std::uint64_t GetSignsOfLife() const {
         const CmLock lock(mLock);

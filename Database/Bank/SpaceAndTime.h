@@ -1,7 +1,7 @@
 // How many bytes a table or column uses, and which time range its records cover. A plain value; nothing throws.
 //
 // The byte count is unsigned and wraps: releasing more than was allocated is undone by a later allocation. The range
-// has no holes. Without a range, its begin and end have no meaning.
+// has no holes. Without a range, its start and end have no meaning.
 #pragma once
 
 #include <algorithm>
@@ -59,7 +59,7 @@ public:
         if (slice.GetBegin() < mEnd && slice.GetEnd() >= mEnd) mEnd = slice.GetBegin();
         if (mBegin >= mEnd) ClearRange();
     }
-    // Leaves the begin after the end, so that GetRange returns an invalid slice.
+    // Leaves the start after the end, so that GetRange returns an invalid slice.
     void ClearRange() {
         mHasTimeRange = false;
         mEnd = CmTimeStamp::FromTicks(0);

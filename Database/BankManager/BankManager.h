@@ -99,7 +99,7 @@ public:
 
     // --- Look-ups among the banks in use. Without a match they return null, an empty string or 0. ---
 
-    // Returns the absolute path for a path from a client or a document. A relative path goes on naming the bank that
+    // Returns the absolute path for a path from a client or a document. A relative path keeps naming the bank that
     // was added by it, whatever the working directory is by now.
     CmDirectory Locate(const CmDirectory& given) const;
     ImStorageBank* FindBankByDirectory(const CmDirectory& directory) const;

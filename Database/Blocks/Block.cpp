@@ -49,7 +49,7 @@ void WriteTimes(const CmRandomAccessFile& file, const SmSecondaryEntry& entry, c
     try {
         file.WriteAt(entry.beginOffset, &times, TimesSize);
     } catch (const CmError&) {
-        // A partial write can leave a begin that is after the end, and a repair would then discard the record.
+        // A partial write can leave a start that is after the end, and a repair would then discard the record.
         file.WriteAt(entry.beginOffset, &entry.times, TimesSize);
         throw;
     }

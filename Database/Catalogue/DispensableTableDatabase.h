@@ -1,4 +1,4 @@
-// Lets a bank go on without its catalogue once that can no longer be used, for example because its disk is full.
+// Lets a bank continue without its catalogue once that can no longer be used, for example because its disk is full.
 //
 // A bank's folders are enough to load it, so a lost catalogue must not stop a recording on another disk. The first
 // failure of a storage's file ends its use: an event tells so, the bank's sync key is deleted, so that the stored rows

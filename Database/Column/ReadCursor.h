@@ -87,7 +87,7 @@ private:
     CmReadCursor(CmColumnData& data, SmVisibility visibility);
     void Open() NM_REQUIRES(ColumnLock);
     // Suspend releases all files. Reopen takes them again and returns to the same record. If that is gone, the cursor
-    // becomes invalid or, after a repair, moves to the record before it, so that a caller can go on.
+    // becomes invalid or, after a repair, moves to the record before it, so that a caller can continue.
     enum class SmIfGone { Invalidate, MoveBack };
     void Suspend() NM_REQUIRES(ColumnLock);
     void Reopen(SmIfGone ifGone) NM_REQUIRES(ColumnLock);

@@ -194,7 +194,7 @@ void CmTableColumn::RemoveInheritedSequence() {
     const CmColumnLock lock(mData->lock);
     if (GetNumberOfRecords(SmVisibility::IncludeBuffered) != 1) return;
     const CmTimeSlice only = mData->slices.GetLastAddedTimeSlice();
-    // A sequence that has begun here has its begin as its meta data.
+    // A sequence that has begun here has its start as its meta data.
     const std::uint64_t begin = CmScopedReadCursor(*this, SmVisibility::IncludeBuffered)->GetMetaData();
     const bool isInherited =
         GetType() != SmColumnKind::State || begin != static_cast<std::uint64_t>(only.GetBegin().GetAsMilliseconds());

@@ -147,7 +147,7 @@ void CmTableColumn::HandleFatalError(SmRepairDepth depth) {
             if (IsInUse()) mData->LoadRuns();
             mData->slices.Restore(std::move(before));
             const bool isSaved = !mData->bank.IsWritable() || !mData->files.AreRemembered();
-            if (!isSaved) mData->fatalError = std::move(handled);  // Only readers go on.
+            if (!isSaved) mData->fatalError = std::move(handled);  // Only readers continue.
             ReopenCursors(CmReadCursor::SmIfGone::MoveBack);
             CheckState();
             if (!isSaved) return ReportUnsavedIndexes();

@@ -133,7 +133,7 @@ void CmWriteCursor::AddRecord(CmRecord& record, const SmAddOptions& options) {
         if (mKind == SmColumnKind::State && options.state == mState) return;
         if (mKind == SmColumnKind::State && !options.state) {
             mState = false;
-            // After a split, the sequence goes on in a new table, and can have ended by then. It keeps a millisecond
+            // After a split, the sequence continues in a new table, and can have ended by then. It keeps a millisecond
             // there, because a record of zero length counts as running.
             const CmTimeStamp begin = mData.slices.GetLastAddedTimeSlice().GetBegin();
             return ExtendRecord(std::max(slice.GetBegin(), begin + CmTimeSpan::FromMilliseconds(1)));

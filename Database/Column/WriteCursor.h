@@ -25,7 +25,7 @@ class CmColumnData;
 class CmRecordAppender;
 
 struct SmAddOptions {
-    // These two matter only in a column of the kind State. Unless the flags are kept, an "on" record gets its begin
+    // These two matter only in a column of the kind State. Unless the flags are kept, an "on" record gets its start
     // time in milliseconds as its flags.
     bool state = false;
     bool keepFlags = false;

@@ -41,7 +41,7 @@ public:
 
     // For a start: adds the banks of the server's document one after the other, and throws if one cannot be added. If
     // the opening of a bank shows no sign of life for the given time, its disk does not answer. That bank is added when
-    // its disk does, and the start goes on with the next one.
+    // its disk does, and the start continues with the next one.
     void AddConfiguredBanks(const std::vector<std::string>& paths, std::chrono::milliseconds patience);
     // Leaves the bank to the availability monitor.
     void AddBankInBackground(SmBankInfo info);

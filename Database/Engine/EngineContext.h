@@ -70,7 +70,7 @@ public:
     void CheckTableReserved(const std::string& name) const;
 
     // Returns true if there is a table of this name, or if there will be one as soon as its disk allows it or its bank
-    // has been added. Retention then goes on with the table's archives.
+    // has been added. Retention then continues with the table's archives.
     bool IsKnownTable(const std::string& name) const;
     // Returns true if a sticker may lock a folder with records of the camera whose times are not known yet. The name is
     // empty if the camera is not known either.

@@ -586,7 +586,7 @@ TEST_P(Engine, NoTableCoversMuchMoreTimeThanTheLimit) {
         // The clock is years behind, is corrected and is set back by a day, and two quiet days follow.
         for (const int begin : {-9999 * day, 9 * day, 8 * day, 10 * day}) {
             recorder.Write(begin, begin + 3);
-            if (begin == 9 * day) db.Split(mode);  // Its sequence goes on in the live table.
+            if (begin == 9 * day) db.Split(mode);  // Its sequence continues in the live table.
         }
         db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
         recorder.Write(12 * day, 12 * day + 3);
@@ -604,7 +604,7 @@ TEST_P(Engine, NoTableCoversMuchMoreTimeThanTheLimit) {
     }
 }
 
-// The pictures go on in the live table, and the motion with them.
+// The pictures continue in the live table, and the motion with them.
 TEST_P(Engine, TakesTheFirstMotionAfterAClockWasCorrected) {
     static const std::string columns[] = {MediaColumnName, MotionColumnName};
     const auto record = [&](CmTestRecorder& recorder, int second) {

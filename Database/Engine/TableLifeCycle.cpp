@@ -75,8 +75,8 @@ void CmTableLifeCycle::DeleteTable(const std::string& name) {
 
 void CmTableLifeCycle::DeleteUnregisteredTable(CmTable& table) {
     const std::string name = table.GetName();
-    // This write fails on a full disk, but the deletion must go on, because it frees space. If the old row stays, the
-    // next start removes it, since the table's folder is missing.
+    // This write fails on a full disk, but the deletion must continue, because it frees space. If the old row stays,
+    // the next start removes it, since the table's folder is missing.
     Attempt([&] { UpdateTableDatabaseState(table, RecoveryAction::Delete); });
     table.ReleaseAndDeactivate();
     ImStorageBank* const bank = table.GetStorageBank();

@@ -152,7 +152,7 @@ void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
     for (const SmArchiveTableInfo& candidate :
          Select(bank, excess, tooOld ? beginLimit : Never, archive ? SmLocked::Include : SmLocked::Spare)) {
         if (IsStopRequested()) break;
-        // An archive can be longer than the split limit, so an old begin does not prove that all of it is old.
+        // An archive can be longer than the split limit, so an old start does not prove that all of it is old.
         if (archive)
             ArchiveUrgently(bank, candidate, {id, maxSize}, SmDropBuffered::Outdated);
         else if (excess != 0 || candidate.period.GetEnd() < endLimit)

@@ -93,7 +93,7 @@ public:
 
     // Checks the signature with the certificate that it carries. Whether to trust that one is the caller's decision.
     [[nodiscard]] bool VerifySignature() const;
-    // Checks the record against the hashes. A sub-record is also found under the zero-length slice at its begin.
+    // Checks the record against the hashes. A sub-record is also found under the zero-length slice at its start.
     [[nodiscard]] bool VerifyRecord(const CmRecord* record) const;
 
     // The record's time slice spans the signed data. Throws if the signature is unsigned or its chain has no hashes.

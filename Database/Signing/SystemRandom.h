@@ -1,5 +1,5 @@
 // The system's random numbers for Crypto++. Unlike CryptoPP::AutoSeededRandomPool, it needs no file descriptor, so a
-// camera goes on signing when the process has none left. It keeps nothing that a forked process could repeat.
+// camera keeps signing when the process has none left. It keeps nothing that a forked process could repeat.
 #pragma once
 
 #include <cryptopp/cryptlib.h>

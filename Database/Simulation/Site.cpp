@@ -103,7 +103,8 @@ void CmSite::RecordHour(SmCamera& camera) {
     }
 }
 
-// Like any recorder, it opens the table anew where the time goes back, and goes on on another disk if its own is away.
+// Like any recorder, it opens the table anew where the time goes back, and continues on another disk if its own is
+// away.
 void CmSite::Record(SmCamera& camera, const CmTimeSlice& time) {
     std::vector<SmExpectedRecord>& records = camera.expected.records;
     if (!records.empty() && time.GetBegin() < records.back().time.GetEnd()) CloseRecorder(camera);
@@ -458,7 +459,7 @@ void CmSite::OpenRecorder(SmCamera& camera) {
 // Drops the records that wait for an event. Closing stores all others.
 void CmSite::CloseRecorder(SmCamera& camera) {
     std::vector<SmExpectedRecord>& records = camera.expected.records;
-    // While somebody has the table open, it goes on waiting for an event.
+    // While somebody has the table open, it keeps waiting for an event.
     if (std::exchange(camera.isWaiting, false)) ClosePlayer(camera);
     camera.recorder.reset();
     // A split can have taken a part of a pre-buffer on disk, which a later event may need.

@@ -25,7 +25,7 @@ NmFile::CmFile FindBankConfigurationFile(const NmFile::CmDirectory& bankDirector
 SmLoadedBankConfiguration LoadBankConfiguration(const NmFile::CmFile& file, const std::string& masterPassword);
 
 // What a bank's "config.xml" holds, and what its copy holds. A bank replaces the copy after each change of the file, so
-// that it can go on if somebody loses the file or puts an old one in its place. An earlier version of this program
+// that it can continue if somebody loses the file or puts an old one in its place. An earlier version of this program
 // changes only the file, so the copy never replaces a file that can be read.
 struct SmBankConfigurationWithCopy {
     SmLoadedBankConfiguration loaded;

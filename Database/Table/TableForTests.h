@@ -1,7 +1,7 @@
 // Real tables in a temporary bank, for the tests of this module and of those above it. Link
 // toolkit::DatabaseStorageBank.
 //
-// Times are milliseconds after At(0). A record's payload follows from its begin, so a reader can check it.
+// Times are milliseconds after At(0). A record's payload follows from its start, so a reader can check it.
 #pragma once
 
 #include <cstdint>

@@ -32,12 +32,12 @@ CmTimeSlice SpareRecordsAtEnds(CmTableColumn& master, CmTimeSlice slice, SmVisib
 }
 
 // Returns true if clients have stored something in the column. After a split, it can hold the start of a sequence that
-// goes on, which says nothing until more is recorded.
+// continues, which says nothing until more is recorded.
 bool HoldsRecords(const CmTableColumn& column, SmEmptyTest test) {
     const SmColumnKind kind = column.GetType();
     if (kind == SmColumnKind::CommitSequence || kind == SmColumnKind::Signature || column.IsEmpty(test)) return false;
     if (kind != SmColumnKind::State || column.GetColumnBank().IsDamaged()) return true;
-    // A sequence that has begun here has its begin as its meta data.
+    // A sequence that has begun here has its start as its meta data.
     const SmFirstAndLastRecord outer = column.GetCachedSummary();
     const CmTimeStamp begin = outer.firstRecord.GetBegin();
     return outer.lastMetaData == static_cast<std::uint64_t>(begin.GetAsMilliseconds()) ||

@@ -264,7 +264,7 @@ TEST_F(TimeLine, PlaysEachTableToItsEndAfterTheClockWasSetBack) {
     }
 }
 
-// Each recording goes on over splits and new write cursors, until the camera's clock is set to another time.
+// Each recording continues over splits and new write cursors, until the camera's clock is set to another time.
 TEST_F(TimeLine, PlaysWholeRecordingsForwardAndBackward) {
     std::mt19937 random(35);
     const CmTestReader reader = Read();

@@ -37,7 +37,7 @@ std::optional<CmTimeSlice> FindAtEdge(const SmPlayedTable& table, CmTimeStamp ti
     return std::nullopt;
 }
 
-// The rest of a record that begins in another table is not after the time, and one that goes on may not be before it.
+// The rest of a record that begins in another table is not after the time, and one that continues may not be before it.
 bool SeekInTable(CmReadCursor& cursor, const SmPlayedTable& table, CmTimeStamp time, SmMoveMode mode) {
     if (!cursor.MoveTo(time, mode)) return false;
     const bool isAfter = mode == SmMoveMode::After || (mode == SmMoveMode::AtOrAfter && table.first.GetEnd() <= time);

@@ -20,7 +20,7 @@
 
 namespace NmDatabase {
 
-// Whether a check of all banks returns while the work on some of them is still going on.
+// Whether a check of all banks returns while the work on some of them is still running.
 enum class SmLateBanks { Leave, WaitFor };
 
 enum class SmWorkStart { Begun, StillBusy, NoThread };
@@ -32,7 +32,7 @@ public:
     CmBankThreads(const CmBankThreads&) = delete;
     CmBankThreads& operator=(const CmBankThreads&) = delete;
 
-    // Does nothing if earlier work on the bank is still going on, or if the system has no thread left.
+    // Does nothing if earlier work on the bank is still running, or if the system has no thread left.
     [[nodiscard]] SmWorkStart Start(const NmFile::CmDirectory& bank, std::function<void()> work);
     // Returns when the work that has been started has ended, or after the given time. Work that is not done by then is
     // late, and no further call waits for it.

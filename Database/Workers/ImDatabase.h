@@ -1,7 +1,7 @@
 // The database as its background workers see it: the work that they start at the right time.
 //
 // Several workers call at once, and the pools also do so for several banks. If a function
-// throws, the worker logs the exception and goes on.
+// throws, the worker logs the exception and continues.
 #pragma once
 
 #include "Database/Bank/RepairInfo.h"

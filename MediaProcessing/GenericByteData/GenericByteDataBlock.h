@@ -74,8 +74,8 @@ public:
     bool SetEndTimeStampExclusive(bool exclusive) {
         return SetFlags(SmPacketFlags::BlockEndIsLastImage, exclusive ? 0 : SmPacketFlags::BlockEndIsLastImage);
     }
-    // Returns true for one image with equal begin and end times, or for several with the end after the begin. JPEG and
-    // JPEG2000 blocks can hold only one image.
+    // Returns true for one image with equal begin and end times, or for several with the end time after the begin time.
+    // JPEG and JPEG2000 blocks can hold only one image.
     bool HasValidTiming() const;
     [[nodiscard]] bool GetTimeStampForImage(std::uint64_t index, NmTimeStamp::CmTimeStamp& time) const;
 };

@@ -267,7 +267,7 @@ TEST(Streams, ParameterSetsMayComeInAPacketOfTheirOwn) {
     }
 }
 
-// An encrypted stream looks like this. A player that waited for more data would go on showing an old picture.
+// An encrypted stream looks like this. A player that waited for more data would keep showing an old picture.
 // Returns the payload of a small picture with an H.264 sequence set that has no VUI parameters (7.3.2.1.1).
 Bytes RemoveVui(std::span<const std::uint8_t> payload) {
     const Bytes bytes(payload.begin(), payload.end()), startCode{0, 0, 1, 0x67};

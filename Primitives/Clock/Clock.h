@@ -21,7 +21,7 @@ public:
     // In ticks of 100 nanoseconds since 1601-01-01 UTC, like CmTimeStamp.
     virtual std::uint64_t GetWallTime() = 0;
     virtual void Sleep(std::chrono::nanoseconds duration) = 0;
-    // A thread starts or stops waiting for something, at the most until the given monotonic time.
+    // A thread starts or stops waiting for something, at most until the given monotonic time.
     virtual void OnWaitBegun(std::int64_t deadline) = 0;
     virtual void OnWaitEnded(std::int64_t deadline) = 0;
 };

@@ -84,7 +84,8 @@ private:
     bool ConnectToAny(std::uint16_t port, const std::string& host, const SmLimit& limit, CmSocketCancelObject& cancel,
                       CmStreamSocketConnection& connection);
     static SmPending DoConnect(const addrinfo& address, const SmLimit& limit);
-    // Moves the attempt that can go on first to the front. The call times out at the deadline or at that of an attempt.
+    // Moves the attempt that can continue first to the front. The call times out at the deadline or at that of an
+    // attempt.
     static SmWait WaitForFirst(std::vector<SmPending>& pending, NmThread::CmDeadline deadline,
                                CmSocketCancelObject& cancel);
     // Goes on without blocking, and returns whether the connection is established.

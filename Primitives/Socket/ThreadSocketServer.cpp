@@ -146,7 +146,7 @@ bool CmThreadSocketServer::ServeNext(CmServing& serving) {
         // After a failed handshake, continue with the next peer without a pause.
         const auto* cause = dynamic_cast<const CmSocketError*>(error.GetNestedError());
         if (cause != nullptr && cause->GetErrorCode() == CmSocketError::Tls) return true;
-        // The attempts go on, so only the first of a series is reported.
+        // The attempts continue, so only the first of a series is reported.
         if (!std::exchange(mCannotAccept, true)) mPrototype->OnNotServed(error);
         return false;
     } catch (const std::exception&) {

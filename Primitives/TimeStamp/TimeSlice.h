@@ -1,4 +1,4 @@
-// A closed interval of time. A slice whose begin is after its end is invalid and means "no interval"; that is the
+// A closed interval of time. A slice whose start is after its end is invalid and means "no interval"; that is the
 // default.
 //
 // This is a value type. Nothing throws.

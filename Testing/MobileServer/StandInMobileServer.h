@@ -85,7 +85,7 @@ public:
     // Lets a command fail for a reason that the server gives. An empty one restores the normal answer.
     void Refuse(const std::string& command, const std::string& reason);
     // Does not answer the next ChangeStream, and carries it out only when it has answered the one after it. That
-    // happens if a client gives up a move and goes on over another connection.
+    // happens if a client gives up a move and continues over another connection.
     void DelayNextMove();
     // Answers nothing on connections that are made from now on. Over TLS, a client is not even connected.
     void IgnoreNewConnections();

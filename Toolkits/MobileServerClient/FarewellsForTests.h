@@ -1,5 +1,5 @@
 // Including this makes the test program wait after each test until the servers have been told of closed streams and
-// sessions. Otherwise that would go on during the next test, and could disturb its clock.
+// sessions. Otherwise that would continue during the next test, and could disturb its clock.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -49,7 +49,7 @@ private:
     void DropFirst();
     std::optional<std::size_t> FindFrom(std::size_t first, std::size_t hash) const;
 
-    std::deque<SmGroup> mEarlierGroups;  // They end before mPictures, or go on there.
+    std::deque<SmGroup> mEarlierGroups;  // They end before mPictures, or continue there.
     std::size_t mLeftInGroup = 0;        // Pictures in the earlier group that is being repeated.
     std::deque<SmPicture> mPictures;
     NmTimeStamp::CmTimeStamp mLatestTime{NmTimeStamp::SmStampKind::Minimum};

@@ -426,7 +426,7 @@ void MeasureCameras(CmGrowthReport& report) {
     report.Add("threads; cameras through the port", "", threads, SmLimit::TwelveTimes);
 }
 
-// Those that the server has accepted must go on recording.
+// Those that the server has accepted must keep recording.
 void TryTooFewDescriptors() {
     constexpr int cameras = 1000, limit = 2048;
     CmCrowd crowd(limit);

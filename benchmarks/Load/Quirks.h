@@ -22,7 +22,7 @@ enum class SmHabit {
     StampsBackwards,  // Some time stamps repeat, and others fall.
     SendsSound,       // In the same stream, between the pictures.
     Pauses,           // For two seconds of each eight.
-    RepeatsGroups,    // After a reconnection it goes on with the group that the recorder has stored last.
+    RepeatsGroups,    // After a reconnection it continues with the group that the recorder has stored last.
     SetsItsClockBack  // By an hour, when it starts again.
 };
 

@@ -227,7 +227,7 @@ void MeasureStepsBack(const char* name, int groupLength) {
           static_cast<double>(std::clock() - middle) * scale);
 }
 
-// The user drags the time line to the end of a group of a minute, and then back to its begin.
+// The user drags the time line to the end of a group of a minute, and then back to its start.
 void MeasureDragging() {
     constexpr int groupLength = 1500, wanted = 10;
     struct SmDraggingObserver : SmTestQueueObserver {

@@ -303,7 +303,7 @@ void CmTableRecorder::ReadEnd() {
 }
 
 void CmTableRecorder::OpenCursor() {
-    mStored.hasMotion = false;  // Motion that goes on begins anew.
+    mStored.hasMotion = false;  // Motion that continues is stored as new motion.
     mCursor = OpenCursor(RecordingCursor);
     mMediaColumn = GetColumnId(RecordingCursor, mCursor, MediaColumn);
     mMotionColumn = GetColumnId(RecordingCursor, mCursor, MotionColumn);
@@ -346,7 +346,7 @@ void CmTableRecorder::Prepare(const ImMediaData& packet) {
     const std::int64_t time = GetTime(packet), sameKind = isVideo ? mStored.latestVideo : mStored.latestSound;
     const auto* const property = dynamic_cast<const ImInt64Property*>(packet.GetProperty(PropertyKeys::SequenceNumber));
     const std::int64_t lastSequence = std::exchange(mSequence, property != nullptr ? property->GetValue() : 0);
-    // The current group of pictures goes on after the change, so sound does not begin the new archive.
+    // The current group of pictures continues after the change, so sound does not begin the new archive.
     const bool waitsForKeyFrame = !isVideo && mStored.latestVideo != 0 && mStored.soundSinceVideo < MostSoundInGroup;
     const bool wasClockSetBack =
         !waitsForKeyFrame && (time < sameKind - LargestCorrection || time < mStored.latest - LargestLag);

@@ -103,7 +103,7 @@ public:
 
     NmThread::CmCriticalSection lock{"Database::TableColumn"};
     std::unique_ptr<NmError::CmError> fatalError NM_GUARDED_BY(ColumnLock);
-    // After a failed write, readers can go on if the indexes could be repaired in memory.
+    // After a failed write, readers can continue if the indexes could be repaired in memory.
     bool StopsReaders() const NM_REQUIRES(ColumnLock) { return fatalError && !files.AreRemembered(); }
     // Provided by the column, which knows the cursors.
     std::function<void(SmRepairDepth)> handleFatalError NM_GUARDED_BY(ColumnLock);

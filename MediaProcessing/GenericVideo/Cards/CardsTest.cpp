@@ -291,7 +291,7 @@ TEST(Cards, StreamsFillTheCardsAndThenWhatElseDecodesThem) {
         machine.SetLoad(1, {.usedMemory = 3700});
         EXPECT_EQ(add(video), "hardwareIntel");
         EXPECT_EQ(add(jpeg), "ipp");
-        // One thread has driven both cards, and goes on doing so.
+        // One thread has driven both cards, and keeps doing so.
         for (CmViewer& viewer : viewers) viewer.surfaces.clear();
         for (std::size_t i = 0; i < 2; ++i)
             ExpectSameSurfaces(viewers[i].DecodeAll(jpeg), CmViewer({.decoderImplementation = Ipp}).DecodeAll(jpeg));

@@ -86,7 +86,7 @@ bool SaveBeside(const std::string& path, std::string_view content) {
         NM_THROW(CmSystemError, "CreateFile");
     }
     if (exists && ::faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) NM_THROW(CmSystemError, "CreateFile");
-    // Start without access for others. A process that opened the file before its permissions are set could go on
+    // Start without access for others. A process that opened the file before its permissions are set could continue
     // reading.
     CmNewFile file(target, exists ? 0600 : 0666);
     if (!file) {

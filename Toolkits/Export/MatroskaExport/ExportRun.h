@@ -48,7 +48,7 @@ public:
     void UpdateSources(const ConfigurationList& settings);
     // Returns false if the recording has been written, or if an estimate has seen enough.
     [[nodiscard]] bool WriteNext();
-    // Lets the file end with the items that have been written, although the span goes on.
+    // Lets the file end with the items that have been written, although the span continues.
     void EndEarly() { mFile.end = mWrittenEnd; }
     // Writes the rest of the mixed track and releases the sources.
     void EndClusters();

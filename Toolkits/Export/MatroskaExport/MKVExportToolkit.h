@@ -84,7 +84,7 @@ private:
     std::string mOutputPath;
     CmExportRun::SmSpan mSpan;
     std::vector<std::string> mSourceDescriptions;  // For all tracks.
-    std::vector<SmRecording> mRecordings;          // By their begin.
+    std::vector<SmRecording> mRecordings;          // By their start.
     SmRecording* mCurrentRecording = nullptr;      // Null while the tracks are probed, which looks into all of them.
     CmVideoTrack::SmOptions mVideoOptions;
     CmVideoTrack mVideoTrack{*this};

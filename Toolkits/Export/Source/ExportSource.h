@@ -67,8 +67,8 @@ public:
     [[nodiscard]] bool MoveNext();
     // Returns null if there is no item at this position, for example because a stage could not encode it.
     std::unique_ptr<ImData> GetData();
-    // Like GetData, but goes on to the next item that the source can deliver. Only a source that has never delivered an
-    // item fails.
+    // Like GetData, but moves on to the next item that the source can deliver. Only a source that has never delivered
+    // an item fails.
     std::unique_ptr<ImData> GetNextData();
 
 private:

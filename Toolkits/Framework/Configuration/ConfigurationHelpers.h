@@ -30,7 +30,7 @@ struct SmAuthorizationSettings {
 SmAuthorizationSettings ReadAuthorizationConfiguration(const std::string& description);
 
 using CmToolkitDescription = boost::shared_ptr<NmXerces::CmXmlDocumentWrapper>;
-// Reads "/toolkit/config/span". An end before the begin is not rejected.
+// Reads "/toolkit/config/span". An end before the start is not rejected.
 NmTimeStamp::CmTimeSlice ReadExportSpan(const CmToolkitDescription& description);
 // Reads "/toolkit/config/removable_masks_lifted". Returns true only for "true", in any case.
 bool ReadRemovableMasksLifted(const CmToolkitDescription& description);

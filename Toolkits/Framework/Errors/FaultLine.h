@@ -1,7 +1,7 @@
 // Reports the errors that a toolkit catches and lives with, in the file that OSTRAKIT_DEBUG names. An error that lasts
 // is reported once, and again when it changes or after Clear.
 //
-// Thread-safe. Nothing throws, so that a report cannot disturb what goes on in spite of the error.
+// Thread-safe. Nothing throws, so that a report cannot disturb what continues despite the error.
 #pragma once
 
 #include <string>

@@ -12,7 +12,7 @@
 
 namespace NmToolkit {
 
-// A source throws this for a live item that cannot be used. Its stream goes on.
+// A source throws this for a live item that cannot be used. Its stream continues.
 class CmDamagedItemError final : public CmStreamError<ImStreamError::Read> {
 public:
     explicit CmDamagedItemError(const std::string& details) : CmNumberedToolkitError(details) {}

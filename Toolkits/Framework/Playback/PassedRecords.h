@@ -1,4 +1,4 @@
-// Lets an export go on past records that cannot be read, and tells it which ones are missing.
+// Lets an export move past records that cannot be read, and tells it which ones are missing.
 //
 //     CmPassedRecords passed;
 //     ... read from a source ...

@@ -1,7 +1,7 @@
 // A cache in front of a source that makes playback smooth. It keeps the records around the current position, serves a
 // move from them whenever they prove what its result is, and prefetches in the playing direction.
 //
-// A record that the source cannot deliver costs only itself: a move that reaches it goes on in its own direction.
+// A record that the source cannot deliver costs only itself: a move that reaches it continues in its own direction.
 //
 // If the source does not support playback, live calls are forwarded and moves find nothing. The caller keeps ownership
 // of the source.

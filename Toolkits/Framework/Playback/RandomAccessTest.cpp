@@ -219,7 +219,7 @@ TEST(RandomAccess, StepsBackThroughALongGroupDecodeItTwiceAtMost) {
     EXPECT_LE(access.packetsRead, 2 * length);
 }
 
-// A user drags the time line: the next request goes on from where the last one was given up.
+// A user drags the time line: the next request continues from where the last one was given up.
 TEST(RandomAccess, AnInterruptedRunIsContinued) {
     constexpr std::int64_t length = 50;
     NmTesting::CmSourceScript script;

@@ -11,7 +11,7 @@
 
 namespace NmToolkit {
 
-// Where to go on from a record that cannot be delivered. Anywhere tries the later records first.
+// Where to continue from a record that cannot be delivered. Anywhere tries the later records first.
 enum class SmSearch { Forward, Backward, Anywhere, Nowhere };
 
 // Returns the direction in which MoveTo searches.
@@ -32,7 +32,7 @@ std::uint64_t CountPassedRecords();
 bool IsVideoRecord(const ImData& record);
 // Returns whether a picture can be decoded without an earlier one.
 bool IsKeyFrame(const ImData& picture);
-// Returns whether a record of video goes on with the group of pictures of an earlier record.
+// Returns whether a record of video continues with the group of pictures of an earlier record.
 bool ContinuesGroup(const ImData& record);
 
 }  // namespace NmToolkit

@@ -17,7 +17,7 @@ using namespace NmMediaProcessing;
 
 constexpr std::uint64_t MostBytesRemembered = 8 << 20;
 constexpr std::int64_t LongestTimeRemembered = 600'000;
-// A search for parameter sets ends after this much video. It then goes on where the camera was connected.
+// A search for parameter sets ends after this much video. It then continues where the camera was connected.
 constexpr std::uint64_t MostBytesSearched = 64 << 20;
 constexpr std::int64_t LongestTimeSearched = 600'000;
 // Records of one recording can overlap by so much, because the ends of blocks are rounded.

@@ -55,7 +55,7 @@ public:
     // These return the last record of video that begins at or before the time, and the first that begins after it.
     CmRecord FindRecordAtOrBefore(std::int64_t time);
     CmRecord FindRecordAfter(std::int64_t time);
-    // Returns the record of video whose group of pictures goes on in the record at that time. Returns null if that
+    // Returns the record of video whose group of pictures continues in the record at that time. Returns null if that
     // begins with a key frame, or if the key frame was deleted or cannot be delivered.
     CmRecord FindContinuedRecord(std::int64_t time);
 
@@ -116,7 +116,7 @@ private:
     // Returns the entry with the next record of video, or null.
     CmEntry FindNext(const CmEntry& entry);
     static void LinkNext(SmEntry& entry, SmEntry& next);
-    // Returns the entry whose group of pictures goes on in this one, or null.
+    // Returns the entry whose group of pictures continues in this one, or null.
     CmEntry FindContinued(const SmEntry& entry);
 
     std::optional<std::int64_t> FindTime(std::int64_t time, TimeMatch match, SmPictures wanted);

@@ -19,7 +19,7 @@ namespace NmToolkit {
 // One property held for one object from begin up to, but not including, end. If they are equal, it held at that
 // instant.
 struct SmObjectSpan {
-    std::int64_t begin = 0, end = 0;  // The end is never before the begin.
+    std::int64_t begin = 0, end = 0;  // The end is never before the start.
     std::string objectId;             // Empty if the property describes the whole scene.
     std::size_t property = 0;         // The position among the properties of the search. The query group sets it.
 };

@@ -7,7 +7,7 @@
 //
 // If a clock was set back, the source plays one recording to its end, and then another one that begins earlier.
 // MoveNext and MovePrevious do the same. A search by time ends there, so that it never mixes the two; PassTurn then
-// goes on.
+// continues.
 //
 // Threads: one call at a time, except for Break. Failures: those of the source, and ImInvalidOperationError for live
 // calls if the source has no live interface.
@@ -43,7 +43,7 @@ public:
     std::uint32_t Find(const SmMove& move, CmRecordPtr& record);
     // Returns the record at the position, or null.
     CmRecordPtr ReadCurrent();
-    // If the last search has ended where the source goes on in another recording of the same time, this moves there.
+    // If the last search has ended where the source continues in another recording of the same time, this moves there.
     std::uint32_t PassTurn();
     // The source may deliver other records for the same times from now on. The position stays where it is.
     void DropRecords();

@@ -15,7 +15,7 @@ struct SmMove {
     bool IsStep() const { return kind == SmKind::Next || kind == SmKind::Previous; }
     bool IsSequenceMove() const { return kind == SmKind::NextSequence || kind == SmKind::PreviousSequence; }
 
-    // Returns where to go on from a record that cannot be delivered.
+    // Returns where to continue from a record that cannot be delivered.
     SmSearch GetSearch() const {
         switch (kind) {
             case SmKind::First:

@@ -110,7 +110,7 @@ bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
             record = isLaterNearer ? later : earlier;
             continue;
         }
-        // A record that spans the time has been searched above. In a record of sound, the search would go on to the
+        // A record that spans the time has been searched above. In a record of sound, the search would move on to the
         // next picture, and the source could not step on from here.
         const bool isAhead = (forward && begin > time) || (backward && end < time);
         if (isAhead && IsVideoRecord(*record) &&

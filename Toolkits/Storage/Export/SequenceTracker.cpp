@@ -35,7 +35,7 @@ void CmSequenceTracker::TrackPacket(const ImData& packet) {
 
 void CmSequenceTracker::EndMotion() {
     if (!mMotionBegin) return;
-    // The table takes motion without duration for motion that is still going on.
+    // The table takes motion without duration for motion that is still in progress.
     mWriter.WriteMotionEnd(std::max(mLastEnd, *mMotionBegin + NmTimeStamp::CmTimeSpan::FromMilliseconds(1)));
     mMotionBegin.reset();
 }

@@ -115,7 +115,7 @@ void CmSignatureChain::VerifyRecord(CmHashedRecord& record) {
     const NmDatabase::CmRecordHashes& hashes = record.GetHashes(mSignature->GetHashingAlgorithm());
     if (mKind == SmKind::Recorded && BeginsAfterHashes(hashes, signedHashes))
         return PassUnsigned(record.GetBeginTime());
-    // Times are compared by their begin, because a played packet has no duration even if its record had one.
+    // Times are compared by their start, because a played packet has no duration even if its record had one.
     const auto isBefore = [&](const NmTimeStamp::CmTimeSlice& slice) {
         return mNextHash != signedHashes.end() && mNextHash->first.GetBegin() < slice.GetBegin();
     };
