@@ -269,7 +269,7 @@ void CmArchiveMap::CreateSticker(const std::string& liveName, const SmSticker& s
     CheckStickersInitialized();
     CmTableArchiveMap& live = mLiveTables[liveName];
     live.stickers.CreateSticker(sticker);
-    // A client that creates an inherited sticker anew will delete it under the new name only.
+    // A client that creates an inherited sticker again will delete it under the new name only.
     for (auto each = live.inheritedStickers.begin(); each != live.inheritedStickers.end();) {
         const CmTimeSlice* const old = FindSticker(*each);
         const bool covered = old == nullptr || (sticker.begin <= old->GetBegin() && old->GetEnd() <= sticker.end);

@@ -39,7 +39,7 @@ public:
                                 SmReplacement replacement = SmReplacement::Durable);
     // Returns the file to read the settings of a table from: "config.xml", or its copy if that is lost or damaged.
     static NmFile::CmFile FindConfigFile(const NmFile::CmDirectory& directory);
-    // Writes "config.xml" anew from its copy.
+    // Restores "config.xml" from its copy.
     static void RestoreConfigFile(const NmFile::CmDirectory& directory, IFileSpace& space);
 };
 

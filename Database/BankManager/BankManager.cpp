@@ -409,7 +409,7 @@ void CmBankManager::ApplyPendingConfiguration(ImStorageBank& bank) {
         const CmScopedCriticalSectionLock lock(mLock);
         SmBankConfigurationUpdate& pending = GetRecord(bank.GetDirectory()).pendingConfiguration;
         const bool hasSettings = pending.MergeInto(update);
-        // A bank that cannot store them gets them again when it is opened anew.
+        // A bank that cannot store them gets them again when it is reopened.
         if (bank.IsWritable()) pending = {};
         if (!hasSettings) return;
     }

@@ -38,7 +38,7 @@ enum class SmBankState {
     Opening,      // A thread opens it.
     Arriving,     // It is in use, but some of its tables cannot be found yet.
     InUse,
-    Leaving,  // Nobody finds it any more, but a thread may still work in its folder.
+    Leaving,  // It can no longer be found, but a thread may still work in its folder.
 };
 
 struct SmBankDiskSpace {

@@ -17,7 +17,7 @@ constexpr std::uint32_t HeaderSize = SmRecordHeader::Size;
 constexpr std::uint32_t SmallRecord = 2048;
 constexpr std::uint32_t ReadAhead = 65536;
 constexpr std::uint32_t SearchWindow = 262144;
-// That many headers in a row are no coincidence.
+// So many headers in a row are not a coincidence.
 constexpr int ChainLength = 3;
 // A search for headers accepts only times from 1970 to 2200, which very few other bytes look like.
 constexpr CmTimeStamp EarliestTime = CmTimeStamp::FromTicks(116444736000000000),

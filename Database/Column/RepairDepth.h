@@ -3,7 +3,7 @@
 
 namespace NmDatabase {
 
-// How thoroughly the indexes are checked before they are written anew. A normal repair keeps the secondary indexes that
+// How thoroughly the indexes are checked before they are rewritten. A normal repair keeps the secondary indexes that
 // fit the block files. A full one checks every entry.
 enum class SmRepairDepth { Normal, Full };
 

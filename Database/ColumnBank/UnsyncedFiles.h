@@ -11,7 +11,7 @@ namespace NmDatabase {
 
 class CmUnsyncedFiles {
 public:
-    // The file was written, and is not being written any more.
+    // The file was written, and is no longer being written.
     void NoteWritten(const std::string& name) {
         SmState& state = mFiles.try_emplace(name, SmState::Written).first->second;
         if (state != SmState::NewIndex) state = SmState::Written;

@@ -37,7 +37,7 @@ void EnsureValidAlternateId(SmBankInfo& info) {
         NM_THROW(CmError, "Invalid alternate id '" + info.alternateId + "'.");
 }
 
-// Archives of earlier versions have no note of their age. If the camera's clock was ahead, such an archive would always
+// Archives of earlier versions do not store their age. If the camera's clock was ahead, such an archive would always
 // count as the newest.
 void NoteAge(CmTable& table) {
     const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);

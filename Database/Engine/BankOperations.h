@@ -64,7 +64,7 @@ public:
     // --- In BankChecks.cpp ---
 
     // Asks all disks side by side, and returns the banks whose disks answer. A bank that cannot be used is taken out of
-    // use until its disk is back, one whose disk was read-only is opened anew when it no longer is, and tables that
+    // use until its disk is back, one whose disk was read-only is reopened when it no longer is, and tables that
     // wait for their disk are tried again.
     std::vector<SmBankDiskSpace> CheckBanks(SmLateBanks late);
     // Call it after a failure. Never throws NmError::CmError.
@@ -117,9 +117,8 @@ private:
     void CheckNothingIsLocked(const ImStorageBank& bank) const;
     void RetireBank(ImStorageBank& bank, SmBankState next, SmBankFiles files);
 
-    // --- BankChecks.cpp ---
-    // Returns the banks that can be used, and opens the others anew, each on a thread of its own. The caller holds
-    // mCheckLock.
+    // --- BankChecks.cpp --- Returns the banks that can be used, and reopens the others, each on a thread of its own.
+    // The caller holds mCheckLock.
     std::vector<SmBankDiskSpace> AskBanks(SmLateBanks late);
     void AskDisk(SmBankDiskSpace space, SmAnswer& answer);
     std::uint64_t GetUnusedSpace(const ImStorageBank& bank) const;

@@ -174,7 +174,7 @@ public:
         return mQueries.GetDiskUsageOfTable(name);
     }
 
-    // --- Changing a live table. Its records so far become a local archive with the old settings. ---
+    // --- Changing a live table. Its existing records become a local archive with the old settings. ---
 
     // These two return the name of the archive, or an empty string if none was needed.
     std::string Public_CreateLocalArchiveOfTable(const std::string& name, const std::string& archiveName,

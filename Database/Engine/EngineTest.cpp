@@ -1087,7 +1087,7 @@ TEST_P(Engine, AStickerGoesOnLockingWhatIsHandedToAnotherTable) {
     EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 20, 21));
     EXPECT_GT(db->Public_GetStickerSize("Old", "incident"), 0);
 
-    // The client may create the sticker anew for the other table, and then manages it there.
+    // The client may create the sticker again for the other table, and then manages it there.
     db->Public_CreateSticker("Gate", sticker);
     db->Public_DeleteSticker("Old", "incident");
     deleteUnlocked();

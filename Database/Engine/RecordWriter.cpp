@@ -135,7 +135,7 @@ void CmRecordWriter::SplitIfStretched(SmWriteCheckState& state, CmTable& table, 
                 table.DiscardBufferedRecords();
                 table.RemoveInheritedSequences();
             }
-            // Motion that is under way begins anew, because the recorder does not know of the split.
+            // Motion that is under way begins again, because the recorder does not know of the split.
             const CmTimeStamp begin = added.GetBegin();
             for (const std::string& name : running)
                 CmScopedColumn(table, table.OpenTableColumn(name))

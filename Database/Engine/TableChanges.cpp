@@ -139,7 +139,7 @@ void CmTableChanges::MoveTableToOtherBankInternal(const std::string& name, const
         const CmTablePtr table = mContext.tables.FindExistingTable(name);
         table->ThrowIfNotActive();
         if (!table->IsLiveTable()) NM_THROW(CmDatabaseError, "MoveTableToOtherBank: " + name + " is not a live table");
-        // Cameras are often moved because their disk does not answer. Storing the settings once more waits for that
+        // Cameras are often moved because their disk does not answer. Storing the settings again waits for that
         // disk before the target bank's lock is taken, so that other requests for the target continue.
         if (CmTableLifeCycle::GetBankOfTable(*table).IsWritable())
             Attempt([&] { ChangeSettings(*table, SmRowUpdate::Yes, [] {}); });

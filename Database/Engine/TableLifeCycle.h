@@ -97,7 +97,7 @@ public:
     }
     // Changes the settings and columns in the row, but not its recovery action.
     void UpdateTableDatabaseData(const CmTable& table);
-    // Writes the row of a table that no operation is changing any more. It says Repair while a write cursor is open.
+    // Writes the row of a table that no operation is changing. It says Repair while a write cursor is open.
     void SettleRow(const CmTable& table);
     // Runs the change while the row holds the action, and settles the row if it succeeds.
     void ChangeTable(CmTable& table, RecoveryAction action, const std::function<void()>& change);

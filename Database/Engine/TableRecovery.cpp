@@ -18,7 +18,7 @@ void CmBankOperations::RecoverTables(ImStorageBank& bank) {
         std::erase_if(waiting, [&](const auto& each) {
             const std::string& name = each.first;
             if (!IsInUse(bank, name)) return mContext.waitingTables.IsArriving(name) || !scope.TryReserveTable(name);
-            mContext.waitingTables.Remove(directory, name);  // Recovery has made it anew.
+            mContext.waitingTables.Remove(directory, name);  // Recovery has recreated it.
             return true;
         });
         if (waiting.empty()) return;

@@ -54,8 +54,8 @@ public:
 
     // No table that is recorded covers much more time than this: `max_minutes`, or a day if that is not set.
     NmTimeStamp::CmTimeSpan GetLongestSpan() const;
-    // The span is that of the records or of their arrival, whichever is longer, because a camera's clock may stand
-    // still. A size of zero is not tested.
+    // The span is that of the records or of their arrival, whichever is longer, because a camera's clock may have
+    // stopped. A size of zero is not tested.
     static bool IsSplitDue(CmTable& table, std::uint64_t maximumSize, NmTimeStamp::CmTimeSpan maximumSpan);
 
 private:

@@ -103,7 +103,7 @@ void CmSite::RecordHour(SmCamera& camera) {
     }
 }
 
-// Like any recorder, it opens the table anew where the time goes back, and continues on another disk if its own is
+// Like any recorder, it opens the table again where the time goes back, and continues on another disk if its own is
 // away.
 void CmSite::Record(SmCamera& camera, const CmTimeSlice& time) {
     std::vector<SmExpectedRecord>& records = camera.expected.records;

@@ -107,7 +107,7 @@ void CmTableBank::ResetToTemporary() {
         DeleteTableFolder(directory);
         CmDatabaseStorage::CreateDirectoryWithRetry(directory);
     }
-    // Once the marker is on the disk, nothing else in the folder counts any more.
+    // Once the marker is on the disk, nothing else in the folder counts.
     CmDatabaseStorage::MarkTemporary(directory);
     DeleteAllButMarker(directory);
 }

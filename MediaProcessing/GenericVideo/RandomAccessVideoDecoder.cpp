@@ -36,7 +36,7 @@ DxSurfacePtr CmRandomAccessVideoDecoder::FindKept(const CmTimeStamp& time) {
     const CmTimeStamp last = std::exchange(mLastRequest, time);
     if (time > last) mShare.reset();
     if (time < last && !mShare) mShare.emplace();
-    // Those that were shown are not needed any more, or all if the requests have turned.
+    // Those that were shown are no longer needed, or all if the requests have turned.
     while (mKept.size() > LeastPicturesKept && (!mShare || std::prev(mKept.end(), LeastPicturesKept)->first > time))
         mKept.erase(!mShare && mKept.begin()->first < time ? mKept.begin() : std::prev(mKept.end()));
     const auto found = mKept.find(time);

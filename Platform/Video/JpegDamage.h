@@ -10,7 +10,7 @@ namespace NmPlatform {
 // end marker or write stray bytes before it. TurboJPEG warns about these in the same way, but they cost nothing of the
 // picture.
 //
-// This decodes the picture once more, at an eighth of its size and up to the first damage.
+// This decodes the picture again, at an eighth of its size and up to the first damage.
 bool HasDamagedJpegData(std::span<const std::uint8_t> bytes);
 
 }  // namespace NmPlatform

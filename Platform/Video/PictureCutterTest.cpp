@@ -90,7 +90,7 @@ TEST(PictureCutter, ThePictureChoosesItsSequenceSet) {
     EXPECT_EQ(widthOf(Unit(0x68, Golomb(0) + Golomb(2)) + Frame), 32768u);
 }
 
-// Some encoders reorder P pictures. A count that falls by more than a decoder can hold has begun anew.
+// Some encoders reorder P pictures. A count that falls by more than a decoder can hold has begun again.
 TEST(PictureOrder, FollowsReorderedPPictures) {
     const std::string sets = Unit(0x67, "010011010000000000011110" + Golomb(0) + Golomb(0) + Golomb(0) + Golomb(4) +
                                             Golomb(4) + "0" + Golomb(10) + Golomb(4) + "1100") +

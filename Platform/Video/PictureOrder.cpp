@@ -61,7 +61,8 @@ private:
     };
 
     // Returns whether the picture may be shown before earlier ones, and that many counts before the last of them.
-    // Otherwise its lower count means that the stream counts anew, which H.264 can do at any picture but a B picture.
+    // Otherwise its lower count means that the stream has restarted its count, which H.264 can do at any picture but a
+    // B picture.
     bool MayPrecedeOthers(std::int64_t distance) const {
         constexpr std::int64_t mostHeldPictures = 16, countsPerPicture = 2;
         if (mParser->key_frame == 1) return false;

@@ -88,7 +88,7 @@ private:
 // Holds a section for a scope. In inverse mode, it releases a held section for a scope, for example around a callback:
 //     const CmScopedCriticalSectionLock lock(section);
 //     { const CmScopedCriticalSectionLock unlock(section, SmInverse::Unlock);  CallOut(); }
-// A copy of a guard enters or leaves the section once more.
+// A copy of a guard enters or leaves the section one more time.
 class NM_SCOPED_LOCK CmScopedCriticalSectionLock {
 public:
     explicit CmScopedCriticalSectionLock(CmCriticalSection& section) NM_ACQUIRE(section) : mSection(&section) {

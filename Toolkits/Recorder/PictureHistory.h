@@ -22,7 +22,7 @@ enum class SmPictureMatch {
     New,
     Known,
     Resumed,  // The first new picture after a repetition up to the latest known one. Nothing is missing between them.
-    Skipped   // A picture that was missing the first time. There is no place for it any more.
+    Skipped   // A picture that was missing the first time. Its place is taken.
 };
 
 class CmPictureHistory {

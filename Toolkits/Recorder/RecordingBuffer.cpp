@@ -263,7 +263,7 @@ bool CmRecordingBuffer::IsFrontAhead() const {
     if (MustKeepFront() || IsDue(front)) return false;
     std::int64_t limit =
         AddSaturating(mLatestMediaTime.value_or(mLatestTime), std::max<std::int64_t>(mRules.preBuffer, 0));
-    // Audio that lags behind the video is no sign of that.
+    // Audio that lags behind the video does not show that.
     if (front.group && !mIsLatestMediaVideo) limit = AddSaturating(limit, LargestLag);
     return front.begin > limit;
 }

@@ -53,7 +53,7 @@ public:
             throw Error(location, operation.message, operation.code, cause);
         }
     }
-    // The same, but if the indexes turn out to be damaged, they are repaired, and the body runs once more. Use it only
+    // The same, but if the indexes turn out to be damaged, they are repaired, and the body runs again. Use it only
     // where no file is open but those of the cursors.
     template <class Error, class Body>
     auto RunAndRepair(const std::string& location, const SmOperation<Error>& operation, SmRepairDepth depth,

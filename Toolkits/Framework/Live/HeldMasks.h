@@ -20,7 +20,7 @@ struct SmHeldMasks {
     // Takes the place of the masks of all items that were delivered before the update. Null if there was no such
     // update. Each update makes a new object.
     std::shared_ptr<const ImProperty> mask;
-    // How often the masks that are drawn into pictures have changed. Older pictures must not be shown any more.
+    // How often the masks that are drawn into pictures have changed. Older pictures must no longer be shown.
     std::uint64_t redraws = 0;
 
     bool operator==(const SmHeldMasks&) const = default;

@@ -60,7 +60,7 @@ CmImgImmerVisionPtz::CmDewarperPtr CmImgImmerVisionPtz::MakeDewarper(const SmLen
 }
 
 void CmImgImmerVisionPtz::Transform(CmImage& image) {
-    // After a failure the dewarper is prepared with this picture and tried once more, in case its size has changed.
+    // After a failure the dewarper is prepared with this picture and tried again, in case its size has changed.
     for (bool isRetry = false;; isRetry = true) {
         if (!mIsInitialized) mDewarper->Initialize(image);
         mIsInitialized = true;

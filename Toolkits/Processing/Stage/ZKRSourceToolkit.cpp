@@ -254,7 +254,7 @@ void CmZKRSourceToolkit::ApplyMaskingValues(const ConfigurationList& settings) {
 }
 
 void CmZKRSourceToolkit::Commit(const std::vector<CmZKRSourceToolkit*>& stages, CmCommits& commits) {
-    // The source's own masks of held items are not known any more once another one has been imposed on them.
+    // The source's own masks of held items are no longer known once another one has been imposed on them.
     static const CmPrivacyMaskProperty wholePicture(0, PrivacyMaskFromString("1x1;1"));
     const ImProperty* newMask = nullptr;
     const ImProperty* innerMask = &wholePicture;

@@ -1,6 +1,6 @@
 // One finished picture on its way from a source's image queue to the render thread.
 //
-// Copies share the surface. Nobody writes to the surface any more, and everything that describes the picture is in
+// Copies share the surface. The surface no longer changes, and everything that describes the picture is in
 // this record, so the render thread needs neither a lock nor the decoder.
 #pragma once
 

@@ -33,7 +33,7 @@ bool BeginsAfterHashes(const NmDatabase::CmRecordHashes& record, const CmSignatu
     return record.front().first.GetBegin() == last.GetEnd() && !last.IsEmpty();
 }
 
-// A thinned recording was signed anew, but its signatures contain the original ones as their sources, and those are
+// A thinned recording was signed again, but its signatures contain the original ones as their sources, and those are
 // what its neighbours were linked to.
 bool IsLinked(const CmSignature& signature, const CmSignature& earlier) {
     for (const CmSignature* later = &signature; later != nullptr; later = later->GetSourceSignature())
