@@ -1,7 +1,7 @@
 // Lets a bank continue without its catalogue once that can no longer be used, for example because its disk is full.
 //
 // A bank's folders are enough to load it, so a lost catalogue must not stop a recording on another disk. The first
-// failure of a storage's file ends its use: an event tells so, the bank's sync key is deleted, so that the stored rows
+// failure of a storage's file ends its use: an event says so, the bank's sync key is deleted, so that the stored rows
 // are never trusted again, and from then on changes do nothing and List finds nothing. The next load of the bank starts
 // with a new catalogue. Errors that say nothing about the file, such as a row that exists already, are thrown as usual.
 //

@@ -5,8 +5,8 @@
 // fail with a database error, but once a full repair has succeeded, every record must be readable.
 //
 // From 128 on, a good column is damaged: the index files in any way, and one record in its block file. It is played,
-// records on, and is read back after a restart. Nothing may fail, and all other records must be there. Each damage is a
-// byte for the file, a byte for the offset, and a byte that the content is combined with.
+// keeps recording, and is read back after a restart. Nothing may fail, and all other records must be there. Each damage
+// is a byte for the file, a byte for the offset, and a byte that the content is combined with.
 #include <algorithm>
 #include <cstdlib>
 #include <functional>

@@ -440,7 +440,7 @@ void ExpectUndamagedRecords(CmTestColumn& column, const SmDamage& damage, int en
     }
 }
 
-// Plays the column, records on, and does the same after a restart.
+// Plays the column, keeps recording, and does the same after a restart.
 void ExpectToLoseOnlyWhatWasHit(CmTestColumn& column, const SmDamage& damage) try {
     SCOPED_TRACE(testing::Message() << damage.file << " at " << damage.offset << ", " << damage.size << " bytes");
     if (!column->IsOpen()) column.Reopen();

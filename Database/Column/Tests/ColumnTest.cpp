@@ -625,7 +625,7 @@ private:
     bool mBuffering = false;
     CmWriteCursor* mWriter = nullptr;
     CmReadCursor* mReaders[2] = {};
-    std::int64_t mPositions[2] = {};  // The begin of the record on which each reader was left.
+    std::int64_t mPositions[2] = {};  // The start of the record on which each reader was left.
 };
 
 TEST_F(Column, BehavesLikeAVectorOfRecords) {
