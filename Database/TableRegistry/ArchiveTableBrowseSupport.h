@@ -1,7 +1,7 @@
 // The questions that an archive cursor asks the archive map to find its way through a live table and its archives.
 //
 // Tables that follow each other without a gap are one recording. Recordings are played whole, in the order of their
-// begin, and the live one last. If a clock was set back, they overlap in time.
+// start times, and the live one last. If a clock was set back, they overlap in time.
 //
 // The map knows the archives, and the cursor describes the live table with each question. Implementations are
 // thread-safe, and a cursor calls them with no table's lock held.

@@ -140,7 +140,7 @@ void CmLog::StartFile() {
     mToday->emplace(name.number, CmFile(mDirectory.GetPath(), FormatLogFileName(mPrefix, name)));
 }
 
-// Called before a new file is started, so none of the day's files is in use any more.
+// Called before a new file is started, so none of the day's files is still in use.
 void CmLog::LimitDay() {
     const CmTimeStamp day = MidnightOf(mDay);
     if (mWithoutDetail.first != day) mWithoutDetail = {day, 0};

@@ -86,10 +86,10 @@ public:
     //
     // Packets that have been stored before are skipped, because cameras repeat their current group after a
     // reconnection, also of a host that was restarted. The database ignores what is not later than the packet before
-    // it, so such packets get the next free millisecond, and after the camera's clock has been set back, the table goes
-    // on in a new archive. Sound that comes first and is not later than the table's last record is skipped, because it
-    // would begin such an archive too. If storing fails, this throws, and the next call tries again with its own
-    // packets.
+    // it, so such packets get the next free millisecond, and after the camera's clock has been set back, the table
+    // continues in a new archive. Sound that comes first and is not later than the table's last record is skipped,
+    // because it would begin such an archive too. If storing fails, this throws, and the next call tries again with its
+    // own packets.
     void Add(const std::vector<NmToolkit::ImMediaData*>& packets);
     // When this has returned, the recording is safe from a power cut.
     void Close();

@@ -39,7 +39,7 @@ void PrintProblems(CmDatabaseConnection& connection) {
 }
 
 void Record(const std::string& source, CmTableRecorder& table, std::int64_t milliseconds) {
-    CmGroupCollector groups("recording", source, /*pipeLength=*/100);
+    CmGroupCollector groups("recording", source, /*length=*/100);
     std::int64_t begin = 0, end = 0;
     std::size_t pictures = 0;
     while (end - begin < milliseconds) {
