@@ -12,7 +12,7 @@ bool IsOlderThan(CmTimeSpan age, const SmExpectedRecord& record, CmTimeStamp now
 
 }  // namespace
 
-std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeStamp now, SmDisks disks) {
+std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeStamp now, SmVisible visible) {
     std::vector<int> counts(records.size());
     for (const int number : played) ++counts[static_cast<std::size_t>(number)];
 
@@ -35,7 +35,7 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
         if (counts[i] != 0) lastPlayed = record.time.GetBegin();
         if (record.fate == SmFate::Waiting) {
             if (counts[i] != 0) fault = " is played before an event";
-        } else if (disks == SmDisks::AllThere && record.fate != SmFate::Unneeded) {
+        } else if (visible == SmVisible::All && record.fate != SmFate::Unneeded) {
             if (counts[i] != 0 && mustBeDeleted) fault = " is kept beyond its limit";
             if (counts[i] == 0 && record.fate == SmFate::Kept && !mayBeDeleted) fault = " is missing";
             record.fate = counts[i] != 0 ? SmFate::Kept : SmFate::Deleted;

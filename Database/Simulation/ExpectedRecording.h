@@ -37,12 +37,12 @@ struct SmExpectedRecord {
 };
 
 // While a disk is away or a table waits for its repair, recordings may be missing.
-enum class SmDisks { AllThere, SomeAway };
+enum class SmVisible { All, Some };
 
 struct CmExpectedRecording {
     // Takes the numbers of the records in the order in which they were played. Returns the first broken promise, or an
     // empty string.
-    std::string Compare(const std::vector<int>& played, CmTimeStamp now, SmDisks disks);
+    std::string Compare(const std::vector<int>& played, CmTimeStamp now, SmVisible visible);
     // From now on, nothing that the sticker covers may be deleted, unless that has happened already.
     void AddSticker(const std::string& id, const CmTimeSlice& time, CmTimeStamp now);
     bool IsLocked(const CmTimeSlice& time) const;

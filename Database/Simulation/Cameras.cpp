@@ -1,0 +1,233 @@
+#include "Database/Simulation/Cameras.h"
+
+#include <utility>
+
+#include "Database/Simulation/Site.h"
+
+namespace NmSimulation {
+
+using namespace NmDatabase;
+using NmTesting::CmTestRecorder;
+
+namespace {
+
+constexpr int RecordsInAnHour = 3;
+constexpr CmTimeSpan RecordLength = CmTimeSpan::FromMinutes(60 / RecordsInAnHour);
+constexpr std::uint16_t Everything =
+    SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks;
+
+bool Exists(CmSite& site, const std::string& table) {
+    return site.database->Public_TableExists(table, SmArchives::Exclude);
+}
+
+// Like any recorder, it opens the table again where the time goes back, and continues on another disk if its own is
+// away.
+void Record(CmSite& site, SmCamera& camera, const CmTimeSlice& time) {
+    std::vector<SmExpectedRecord>& records = camera.expected.records;
+    if (!records.empty() && time.GetBegin() < records.back().time.GetEnd()) CloseRecorder(site, camera);
+    if (site.disks.all[camera.disk].isAway) {
+        CloseRecorder(site, camera);
+        camera.disk = 1 - camera.disk;
+    }
+    records.push_back({time, site.now});
+    const std::string payload = PayloadOf(camera, records.size() - 1);
+    const CmTimeStamp begin = time.GetBegin();
+    CmRecord picture(SmRecordData{begin, time.GetEnd(), 0, payload.size(), payload.data()});
+    CmRecord motion(SmRecordData{begin, begin, 0, 0, nullptr});
+    const bool hasMotion = site.Draw(4) == 0;
+    const std::string columns[] = {MediaColumnName, MotionColumnName};
+    const SmRecordToWrite batch[] = {{&picture}, {&motion, hasMotion}};
+    const bool isAcknowledged = site.Ask([&] {
+        if (!camera.recorder) OpenRecorder(site, camera);
+        camera.recorder->Write(columns, batch);
+    });
+    if (!isAcknowledged) return;
+    camera.hasSettings = true;
+    records.back().fate = camera.isWaiting ? SmFate::Waiting : SmFate::Kept;
+    records.back().hasMotion = hasMotion;
+}
+
+// --- Events ---
+
+void SplitTable(CmSite& site) {
+    const SmCamera& camera = site.DrawCamera();
+    site.Ask([&] {
+        if (Exists(site, camera.name)) site.database.Split(camera.name);
+    });
+}
+
+void RestartRecorder(CmSite& site) { CloseRecorder(site, site.DrawCamera()); }
+
+// A clock without a battery says 1970 after a loss of power.
+void SetClock(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    const CmTimeSpan errors[] = {{}, {}, CmTimeSpan::FromSeconds(-3), Hour * -1, Hour * 30, CmTimeStamp() - site.now};
+    camera.clockError = site.DrawFrom(errors);
+    site.Note(camera.name + " is wrong by " + std::to_string(camera.clockError.GetSeconds()) + " s");
+}
+
+void DeleteCamera(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    if (!camera.expected.stickers.empty()) return;
+    CloseRecorder(site, camera);
+    for (SmExpectedRecord& record : camera.expected.records)
+        if (record.fate == SmFate::Kept) record.fate = SmFate::Unknown;
+    const bool isDeleted = site.Ask([&] {
+        if (Exists(site, camera.name)) site.database->Public_DeleteTable(camera.name, Everything);
+    });
+    // What lies on a missing disk comes back with it.
+    if (isDeleted && !site.disks.IsAnyAway())
+        for (SmExpectedRecord& record : camera.expected.records) record.fate = SmFate::Deleted;
+    site.Note(camera.name);
+}
+
+void AddSticker(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    const std::vector<SmExpectedRecord>& records = camera.expected.records;
+    const SmExpectedRecord& evidence =
+        records[records.size() - 1 - static_cast<std::size_t>(site.Draw(100)) % records.size()];
+    const std::string id = "case " + std::to_string(site.hour);
+    const CmTimeSlice time(evidence.time.GetBegin(), evidence.time.GetBegin() + Hour * site.Draw(10));
+    if (site.Ask([&] { site.database->Public_CreateSticker(camera.name, {id, time.GetBegin(), time.GetEnd()}); }))
+        camera.expected.AddSticker(id, time, site.now);
+    site.Note(camera.name + " " + id + " " + time.GetAsString());
+}
+
+void RemoveSticker(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    if (camera.expected.stickers.empty()) return;
+    const std::string id = camera.expected.stickers.begin()->first;
+    camera.expected.stickers.erase(id);
+    site.Ask([&] { site.database->Public_DeleteSticker(camera.name, id); });
+    site.Note(camera.name + " " + id);
+}
+
+void WaitForEvent(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    if (camera.preBuffer.empty() || !camera.recorder) return;
+    camera.isWaiting =
+        site.Ask([&] { site.database->Public_BeginBufferingRecordsOfTable(camera.recorder->GetTable()); });
+    site.Note(camera.name);
+}
+
+// The hour before the event is kept. Older records may stay where they were written together with it.
+void CommitEvent(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    if (!camera.isWaiting) return;
+    const CmTimeStamp from = site.now + camera.clockError - Hour;
+    const bool isCommitted =
+        site.Ask([&] { site.database->Public_CommitRecordsOfTable(camera.recorder->GetTable(), from); });
+    for (SmExpectedRecord& record : camera.expected.records)
+        if (record.fate == SmFate::Waiting) {
+            record.fate = isCommitted && record.time.GetBegin() >= from ? SmFate::Kept : SmFate::Unknown;
+            record.hasMotion = record.hasMotion && isCommitted;
+        }
+    camera.isWaiting = false;
+    site.Note(camera.name);
+}
+
+void MoveCamera(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    if (site.disks.IsAnyAway()) return;
+    CloseRecorder(site, camera);
+    camera.disk = 1 - camera.disk;
+    site.AskUntilDone([&] {
+        if (Exists(site, camera.name))
+            site.database->Public_MoveTableToOtherBank(camera.name, site.GetPath(site.disks.all[camera.disk]), {},
+                                                       SmSignTable::No);
+    });
+    site.Note(camera.name);
+}
+
+void RenameCamera(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    if (site.disks.IsAnyAway() || !camera.expected.stickers.empty()) return;
+    CloseRecorder(site, camera);
+    const std::string before = std::exchange(camera.name, camera.label + " " + std::to_string(site.hour));
+    site.AskUntilDone([&] {
+        if (Exists(site, before)) site.database->Public_MakeTableArchiveOfOtherTable(before, camera.name);
+        OpenRecorder(site, camera);
+    });
+    site.Note(camera.name);
+}
+
+void EncryptCamera(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    CloseRecorder(site, camera);
+    const std::string password = site.Draw(2) == 0 ? "" : std::to_string(site.Draw(100));
+    site.Ask([&] {
+        if (Exists(site, camera.name))
+            site.database->Public_EncryptTable(camera.name, {password, encryption_algorithm_t::Aes, 0});
+    });
+    site.Note(camera.name);
+}
+
+}  // namespace
+
+std::vector<SmEvent> GetCameraEvents() {
+    return {
+        {"A table is split", 10, SplitTable},
+        {"A recorder restarts", 10, RestartRecorder},
+        {"A camera's clock is set", 3, SetClock},
+        {"A camera is deleted with its recordings", 1, DeleteCamera},
+        {"A sticker is added", 3, AddSticker},
+        {"A sticker is removed", 2, RemoveSticker},
+        {"A camera waits for an event", 5, WaitForEvent},
+        {"An event is recorded", 5, CommitEvent},
+        {"A camera moves to another disk", 1, MoveCamera},
+        {"A camera is renamed", 1, RenameCamera},
+        {"A camera's recordings are encrypted", 1, EncryptCamera},
+    };
+}
+
+void RecordHour(CmSite& site, SmCamera& camera) {
+    for (int i = RecordsInAnHour; i > 0; --i) {
+        const CmTimeStamp begin = site.now + camera.clockError - RecordLength * i;
+        Record(site, camera, {begin, begin + RecordLength});
+    }
+}
+
+void OpenRecorder(CmSite& site, SmCamera& camera) {
+    bool exists = false;
+    for (std::size_t disk = 0; disk < site.disks.all.size(); ++disk)
+        for (const std::string& name :
+             site.database->Public_ListTableNames(site.GetPath(site.disks.all[disk]), SmArchives::Exclude)) {
+            if (name != camera.name) continue;
+            exists = true;
+            camera.disk = disk;  // It can have returned with its disk.
+        }
+    camera.hasSettings = camera.hasSettings && exists;
+    camera.recorder =
+        std::make_unique<CmTestRecorder>(*site.database, camera.name, site.GetPath(site.disks.all[camera.disk]));
+    if (!camera.hasSettings && !camera.preBuffer.empty())
+        site.database.ConfigureTable(
+            camera.name, "<prebuffer_mode>" + camera.preBuffer + "</prebuffer_mode><buffered_millisecs_to_keep>" +
+                             std::to_string((Hour * 4).GetMilliseconds()) + "</buffered_millisecs_to_keep>");
+}
+
+// Drops the records that wait for an event. Closing stores all others.
+void CloseRecorder(CmSite& site, SmCamera& camera) {
+    std::vector<SmExpectedRecord>& records = camera.expected.records;
+    // While somebody has the table open, it keeps waiting for an event.
+    if (std::exchange(camera.isWaiting, false)) ClosePlayer(site, camera);
+    camera.recorder.reset();
+    const bool isServerDown = site.disks.IsServerDown();
+    // A split can have taken a part of a pre-buffer on disk, which a later event may need.
+    const SmFate dropped = camera.preBuffer == "disk" ? SmFate::Unneeded
+                           : isServerDown             ? SmFate::Unknown
+                                                      : SmFate::Deleted;
+    for (SmExpectedRecord& record : records)
+        if (record.fate == SmFate::Waiting) record.fate = dropped;
+    if (site.disks.power && isServerDown)
+        for (std::size_t i = camera.firstAtRisk; i < records.size(); ++i) {
+            if (records[i].fate == SmFate::Kept) records[i].fate = SmFate::Unknown;
+            records[i].hasMotion = false;
+        }
+    camera.firstAtRisk = records.size();
+}
+
+std::string PayloadOf(const SmCamera& camera, std::size_t number) {
+    return camera.label + " " + std::to_string(number) + std::string(number * 7919 % 1000, '.');
+}
+
+}  // namespace NmSimulation

@@ -1,0 +1,39 @@
+// The site's cameras, and what happens to them and to their recordings.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "Database/Engine/DatabaseForTests.h"
+#include "Database/Simulation/Clients.h"
+#include "Database/Simulation/ExpectedRecording.h"
+
+namespace NmSimulation {
+
+constexpr CmTimeSpan Hour = CmTimeSpan::FromMinutes(60);
+
+struct SmCamera {
+    std::string name;
+    std::size_t disk;       // Where it records.
+    std::string preBuffer;  // Where records wait for an event, or empty if it records all the time.
+    std::string label = name;
+    bool hasSettings = false;     // The server has confirmed them.
+    bool isWaiting = false;       // For an event.
+    std::size_t firstAtRisk = 0;  // A power cut may take this record and all later ones.
+    CmTimeSpan clockError{};
+    CmExpectedRecording expected{};
+    std::unique_ptr<NmTesting::CmTestRecorder> recorder{};  // Null while it doesn't record.
+    SmPlayer player{};
+};
+
+std::vector<SmEvent> GetCameraEvents();
+
+void RecordHour(CmSite& site, SmCamera& camera);
+void OpenRecorder(CmSite& site, SmCamera& camera);
+void CloseRecorder(CmSite& site, SmCamera& camera);
+// The payloads have different sizes, and each says whose it is.
+std::string PayloadOf(const SmCamera& camera, std::size_t number);
+
+}  // namespace NmSimulation
