@@ -121,6 +121,7 @@ INSTANTIATE_TEST_SUITE_P(
                     SmTwiceCase{"LittleOverlap", 3900, 7, true}, SmTwiceCase{"Conditional", 2003, 7, false, Decoding},
                     SmTwiceCase{"KeyFrames", 2003, 7, false, "<key_frames_only_video_decoder>", true},
                     SmTwiceCase{"EarlierKeyFrames", -2003, 7, false, "<key_frames_only_video_decoder>", true},
+                    SmTwiceCase{"EqualKeyFrames", 2000, 7, false, "<key_frames_only_video_decoder>", true},
                     SmTwiceCase{"OtherSets", 2003, 7, false, "<video_decoder>", false, true}),
     [](const auto& info) { return std::string(info.param.name); });
 

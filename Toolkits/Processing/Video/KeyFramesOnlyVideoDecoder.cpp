@@ -1,5 +1,7 @@
 #include "Toolkits/Processing/Video/KeyFramesOnlyVideoDecoder.h"
 
+#include <utility>
+
 namespace NmToolkit {
 
 using namespace NmMediaProcessing;
@@ -51,6 +53,17 @@ std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecode
 }
 
 std::uint32_t CmKeyFramesOnlyVideoDecoder::Move(const SmMove& move) {
+    const std::uint32_t status = MoveToGroup(move);
+    const CmRecordPtr record = status == StatusSuccess ? Cache().ReadCurrent() : nullptr;
+    if (!record) return status;
+    // A step against the order of time leads to another recording.
+    const std::int64_t time = record->GetBeginTimeStamp(), before = std::exchange(mTime, time);
+    const bool isInOrder = move.kind == SmMove::SmKind::Next ? time > before : time < before;
+    if (move.kind != SmMove::SmKind::To && !(move.IsStep() && isInOrder)) mReader->LeaveRecording();
+    return status;
+}
+
+std::uint32_t CmKeyFramesOnlyVideoDecoder::MoveToGroup(const SmMove& move) {
     const std::uint32_t status = MoveToRecord(move);
     const CmRecordPtr record = status == StatusSuccess ? Cache().ReadCurrent() : nullptr;
     if (!record || !ContinuesGroup(*record)) return status;

@@ -32,6 +32,8 @@ private:
     std::uint32_t Fetch(CmDataPtr& item) override;
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
 
+    // Goes on to a record that begins a group of pictures.
+    std::uint32_t MoveToGroup(const SmMove& move);
     std::uint32_t MoveToRecord(const SmMove& move);
     std::uint32_t MoveToNearest(std::int64_t time);
     // Returns the time of the next or previous record that can be a position.
@@ -42,6 +44,7 @@ private:
 
     NmMediaProcessing::CmGenericVideoDecoder mDecoder;
     std::optional<CmVideoReader> mReader;  // Exists if the source supports playback.
+    std::int64_t mTime = 0;                // Of the current record.
 };
 
 }  // namespace NmToolkit

@@ -101,10 +101,13 @@ bool CmVideoDecoder::Step(const SmMove& step, std::int64_t position) {
         if (!record) return false;
         LeaveRecording();
         const std::int64_t begin = record->GetBeginTimeStamp(), end = record->GetEndTimeStamp();
-        found = isForward ? Seek(begin, MoveToMode::TimeOrAfter)
-                          : Seek(end, MoveToMode::TimeOrBefore) || Seek(end, MoveToMode::TimeBefore);
+        found = isForward ? Seek(begin, MoveToMode::TimeOrAfter) : SeekLast(end);
     }
     return found;
+}
+
+bool CmVideoDecoder::SeekLast(std::int64_t end) {
+    return Seek(end, MoveToMode::TimeOrBefore) || Seek(end, MoveToMode::TimeBefore);
 }
 
 bool CmVideoDecoder::MoveByRecord(const SmMove& move, std::int64_t position) {
@@ -113,9 +116,9 @@ bool CmVideoDecoder::MoveByRecord(const SmMove& move, std::int64_t position) {
     const CmRecordPtr record = Cache().ReadCurrent();
     if (!record) return false;
     LeaveRecording();
-    const std::int64_t time =
-        move.kind == SmMove::SmKind::Last ? record->GetEndTimeStamp() : record->GetBeginTimeStamp();
-    return Seek(time, move.kind == SmMove::SmKind::First ? MoveToMode::TimeOrAfter : MoveToMode::TimeOrBefore);
+    if (move.kind == SmMove::SmKind::Last) return SeekLast(record->GetEndTimeStamp());
+    return Seek(record->GetBeginTimeStamp(),
+                move.kind == SmMove::SmKind::First ? MoveToMode::TimeOrAfter : MoveToMode::TimeOrBefore);
 }
 
 void CmVideoDecoder::LeaveRecording() {

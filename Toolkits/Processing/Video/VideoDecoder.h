@@ -64,6 +64,8 @@ private:
     void StopLive() override;
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
 
+    // Shows the last picture up to the time that can be decoded.
+    bool SeekLast(std::int64_t end);
     bool MoveByRecord(const SmMove& move, std::int64_t position);
     // Shows the next or the previous picture.
     bool Step(const SmMove& step, std::int64_t position);

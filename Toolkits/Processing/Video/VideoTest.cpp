@@ -179,6 +179,17 @@ TEST(VideoDecoder, FollowsItsSettings) {
     EXPECT_EQ(IndexOf(*chain.Get()), 7);
 }
 
+TEST(VideoDecoder, GoesToTheLastPictureThatCanBeDecoded) {
+    CmClip clip = MakeVideoClip({.codec = SmVideoCodec::JPEG, .pictures = 5});
+    const auto header = static_cast<std::ptrdiff_t>(clip.back().headerLength);
+    std::fill(clip.back().bytes.begin() + header, clip.back().bytes.end(), 0x55);
+    CmSourceScript camera;
+    camera.AddRecord(clip);
+    CmTestChain chain(camera, Nest({"video_decoder"}));
+    EXPECT_EQ(chain.Connect()->MoveLast(), StatusSuccess);
+    EXPECT_EQ(IndexOf(*chain.Get()), 3);
+}
+
 TEST(VideoDecoders, DropThePicturesOfThePreambleAndPassEvents) {
     const CmClip clip = MakeVideoClip({.pictures = 15, .bPictures = 2});
     for (const std::string stage : {"video_decoder", "key_frames_only_video_decoder"}) {
