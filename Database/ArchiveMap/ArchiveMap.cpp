@@ -46,10 +46,6 @@ CmTimeSlice GetPeriod(const SmArchiveTable& archive) {
             std::min(media.GetEnd(), archive.recordingTime + duration)};
 }
 
-SmArchiveTableInfo GetInfo(const SmArchiveTable& archive) {
-    return {archive.name, archive.archiveSource, GetPeriod(archive), archive.size, archive.locked};
-}
-
 std::list<std::string> GetNames(const CmArchiveTimeline::CmArchives& archives) {
     std::list<std::string> names;
     for (const SmArchiveTable* const archive : archives) names.push_back(archive->name);
@@ -112,7 +108,8 @@ CmArchiveMap::CmTablePtr CmArchiveMap::RegisterQuietly(SmArchiveTable archive) {
     live.timeline.Add(stored);
     SmBankArchives& bank = mBanks[stored.bank];
     stored.placeByRecording = bank.byRecording.emplace(stored.recordingTime, &stored);
-    stored.placeByAge = bank.byAge.emplace(GetPeriod(stored).GetBegin(), &stored);
+    stored.period = GetPeriod(stored);
+    stored.placeByAge = bank.byAge.emplace(stored.period.GetBegin(), &stored);
     UpdateLock(live, stored);
     return replaced;
 }
@@ -353,7 +350,8 @@ std::vector<SmArchiveTableInfo> CmArchiveMap::GetPortion(const ImStorageBank* ba
     const CmArchiveOrder& archives = FindBank(bank).*order;
     for (auto next = last ? archives.upper_bound(*last) : archives.begin();
          next != archives.end() && (portion.size() < count || next->first == *last); ++next) {
-        portion.push_back(GetInfo(*next->second));
+        const SmMappedArchive& archive = *next->second;
+        portion.push_back({archive.name, archive.archiveSource, archive.period, archive.size, archive.locked});
         last = next->first;
     }
     return portion;
@@ -364,7 +362,7 @@ std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesToFreeSpace(const ImStora
                                                                    const CmArchiveFilter* filter) const {
     std::list<SmArchiveTableInfo> result;
     std::unordered_set<std::string> judged;  // Those that the second search would find again.
-    const auto search = [&](CmArchiveOrder SmBankArchives::*order, const auto& isEnough) {
+    const auto search = [&](CmArchiveOrder SmBankArchives::*order, const auto& isEnough, const auto& wasJudged) {
         std::optional<CmTimeStamp> last;
         // Mostly, a few archives are enough.
         for (std::size_t count = 8;; count = std::min(2 * count, ArchivesInPortion)) {
@@ -372,14 +370,19 @@ std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesToFreeSpace(const ImStora
             if (portion.empty()) return;
             for (SmArchiveTableInfo& each : portion) {
                 if (isEnough(each)) return;
-                if (!judged.insert(each.name).second || (filter != nullptr && !filter->Accept(each))) continue;
+                if (wasJudged(each) || (filter != nullptr && !filter->Accept(each))) continue;
                 bytes -= std::min(bytes, each.size);
                 result.push_back(std::move(each));
             }
         }
     };
-    search(&SmBankArchives::byRecording, [&](const SmArchiveTableInfo&) { return bytes == 0; });
-    search(&SmBankArchives::byAge, [&](const SmArchiveTableInfo& each) { return each.period.GetBegin() >= olderThan; });
+    const auto isOld = [&](const SmArchiveTableInfo& each) { return each.period.GetBegin() < olderThan; };
+    search(
+        &SmBankArchives::byRecording, [&](const auto&) { return bytes == 0; },
+        [&](const auto& each) { return isOld(each) && !judged.insert(each.name).second; });
+    search(
+        &SmBankArchives::byAge, [&](const auto& each) { return !isOld(each); },
+        [&](const auto& each) { return judged.contains(each.name); });
     return result;
 }
 

@@ -183,11 +183,13 @@ public:
 private:
     // The name of a live table, and the id of one of its stickers.
     using CmStickerKey = std::pair<NmCommon::cistring_t, NmCommon::cistring_t>;
-    using CmArchiveOrder = std::multimap<CmTimeStamp, const SmArchiveTable*>;
+    struct SmMappedArchive;
+    using CmArchiveOrder = std::multimap<CmTimeStamp, const SmMappedArchive*>;
     struct SmBankArchives {
         CmArchiveOrder byRecording, byAge;
     };
     struct SmMappedArchive : SmArchiveTable {
+        NmTimeStamp::CmTimeSlice period;  // See SmArchiveTableInfo.
         CmArchiveOrder::iterator placeByRecording, placeByAge;
     };
     struct CmTableArchiveMap {
