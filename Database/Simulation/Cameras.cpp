@@ -1,8 +1,12 @@
 #include "Database/Simulation/Cameras.h"
 
+#include <algorithm>
+#include <cstdlib>
+#include <stdexcept>
 #include <utility>
 
 #include "Database/Simulation/Site.h"
+#include "Testing/Clips.h"
 
 namespace NmSimulation {
 
@@ -15,6 +19,15 @@ constexpr int RecordsInAnHour = 3;
 constexpr CmTimeSpan RecordLength = CmTimeSpan::FromMinutes(60 / RecordsInAnHour);
 constexpr std::uint16_t Everything =
     SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks;
+
+// Each picture says whose it is, and they have different sizes.
+std::string PayloadOf(const SmCamera& camera, std::size_t number) {
+    const std::string text = camera.label + " " + std::to_string(number) + std::string(number * 7919 % 1000, '.');
+    const std::int64_t time = camera.expected.records[number].time.GetBegin().GetAsMilliseconds();
+    const std::vector<std::uint8_t> picture(text.begin(), text.end());
+    const auto packet = NmTesting::MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, picture, time, time).bytes;
+    return {packet.begin(), packet.end()};
+}
 
 bool Exists(CmSite& site, const std::string& table) {
     return site.database->Public_TableExists(table, SmArchives::Exclude);
@@ -56,12 +69,29 @@ void SplitTable(CmSite& site) {
     });
 }
 
+// A recorder that doesn't know what it has stored already writes it again. Players see both copies.
+void SendAgain(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    const CmTimeSlice last = camera.expected.records.back().time;
+    for (CmTimeStamp begin = last.GetBegin() - RecordLength * site.Draw(5); begin <= last.GetBegin();
+         begin = begin + RecordLength)
+        Record(site, camera, {begin, begin + RecordLength});
+    site.Note(camera.name);
+}
+
+void FallSilent(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    camera.silentUntil = site.hour + site.Draw(100);
+    site.Note(camera.name + " until hour " + std::to_string(camera.silentUntil));
+}
+
 void RestartRecorder(CmSite& site) { CloseRecorder(site, site.DrawCamera()); }
 
 // A clock without a battery says 1970 after a loss of power.
 void SetClock(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
-    const CmTimeSpan errors[] = {{}, {}, CmTimeSpan::FromSeconds(-3), Hour * -1, Hour * 30, CmTimeStamp() - site.now};
+    const CmTimeSpan errors[] = {{},        {},        CmTimeSpan::FromSeconds(-3),
+                                 Hour * -1, Hour * 30, CmTimeStamp() + Hour - site.now};
     camera.clockError = site.DrawFrom(errors);
     site.Note(camera.name + " is wrong by " + std::to_string(camera.clockError.GetSeconds()) + " s");
 }
@@ -168,6 +198,8 @@ std::vector<SmEvent> GetCameraEvents() {
     return {
         {"A table is split", 10, SplitTable},
         {"A recorder restarts", 10, RestartRecorder},
+        {"A camera sends pictures again", 3, SendAgain},
+        {"A camera falls silent", 1, FallSilent},
         {"A camera's clock is set", 3, SetClock},
         {"A camera is deleted with its recordings", 1, DeleteCamera},
         {"A sticker is added", 3, AddSticker},
@@ -181,6 +213,7 @@ std::vector<SmEvent> GetCameraEvents() {
 }
 
 void RecordHour(CmSite& site, SmCamera& camera) {
+    if (site.hour < camera.silentUntil) return;
     for (int i = RecordsInAnHour; i > 0; --i) {
         const CmTimeStamp begin = site.now + camera.clockError - RecordLength * i;
         Record(site, camera, {begin, begin + RecordLength});
@@ -226,8 +259,12 @@ void CloseRecorder(CmSite& site, SmCamera& camera) {
     camera.firstAtRisk = records.size();
 }
 
-std::string PayloadOf(const SmCamera& camera, std::size_t number) {
-    return camera.label + " " + std::to_string(number) + std::string(number * 7919 % 1000, '.');
+std::size_t Identify(const SmCamera& camera, const std::string& payload) {
+    const std::size_t label = std::min(payload.find(camera.label), payload.size());
+    const std::size_t number = std::strtoul(payload.c_str() + label + camera.label.size(), nullptr, 10);
+    if (number >= camera.expected.records.size() || payload != PayloadOf(camera, number))
+        throw std::runtime_error(camera.name + " has a damaged record");
+    return number;
 }
 
 }  // namespace NmSimulation

@@ -23,6 +23,7 @@ struct SmCamera {
     bool isWaiting = false;       // For an event.
     std::size_t firstAtRisk = 0;  // A power cut may take this record and all later ones.
     CmTimeSpan clockError{};
+    int silentUntil = 0;  // The hour in which it sends something again.
     CmExpectedRecording expected{};
     std::unique_ptr<NmTesting::CmTestRecorder> recorder{};  // Null while it doesn't record.
     SmPlayer player{};
@@ -33,7 +34,7 @@ std::vector<SmEvent> GetCameraEvents();
 void RecordHour(CmSite& site, SmCamera& camera);
 void OpenRecorder(CmSite& site, SmCamera& camera);
 void CloseRecorder(CmSite& site, SmCamera& camera);
-// The payloads have different sizes, and each says whose it is.
-std::string PayloadOf(const SmCamera& camera, std::size_t number);
+// Returns the number of the record with this payload. Throws std::runtime_error if it is damaged or not the camera's.
+std::size_t Identify(const SmCamera& camera, const std::string& payload);
 
 }  // namespace NmSimulation

@@ -1,7 +1,6 @@
 #include "Database/Simulation/Clients.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <stdexcept>
 #include <utility>
 
@@ -29,11 +28,9 @@ std::size_t Read(const SmCamera& camera, CmCursor& cursor) {
     SmRecordRequest requests[std::size(columns)];
     cursor.GetRecords(columns, requests);
     const auto payload = requests[0].record->GetPayload();
-    const std::string text(payload.begin(), payload.end());
-    const auto number = std::strtoul(text.c_str() + camera.label.size(), nullptr, 10);
-    if (number >= records.size() || text != PayloadOf(camera, number) ||
-        requests[0].record->GetBeginTime() != records[number].time.GetBegin())
-        Complain(camera, "has a damaged record " + text);
+    const std::size_t number = Identify(camera, {payload.begin(), payload.end()});
+    if (requests[0].record->GetTimeSlice() != records[number].time)
+        Complain(camera, "has record " + std::to_string(number) + " at a wrong time");
     if (records[number].hasMotion && !requests[1].record)
         Complain(camera, "lacks the motion of record " + std::to_string(number));
     if (!requests[2].record) Complain(camera, "has record " + std::to_string(number) + " in no sequence");
@@ -59,7 +56,7 @@ void Search(CmSite& site, const SmCamera& camera, CmCursor& cursor) {
     const CmColumnId media = cursor.GetColumnId(MediaColumnName);
     for (std::size_t i = records.size() - std::min<std::size_t>(records.size(), 100); i < records.size(); i += 10) {
         const CmTimeStamp time = records[i].time.GetBegin();
-        if (records[i].fate != SmFate::Kept || site.disks.IsAnyAway() || camera.expected.isThinned) continue;
+        if (site.disks.IsAnyAway() || !camera.expected.MustExist(records[i], site.now)) continue;
         if (!cursor.MoveTo(media, time, SmMoveMode::Nearest) || !cursor.GetTimeSlice(media).Contains(time))
             Complain(camera, "has record " + std::to_string(i) + ", but a search doesn't find its time");
     }

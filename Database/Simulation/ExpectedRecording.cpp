@@ -47,11 +47,32 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
     return broken;
 }
 
-void CmExpectedRecording::AddSticker(const std::string& id, const CmTimeSlice& time, CmTimeStamp now) {
+std::string CmExpectedRecording::CompareExport(const std::vector<int>& exported, const CmTimeSlice& span,
+                                               CmTimeStamp now, SmVisible visible) const {
+    std::vector<int> counts(records.size());
+    for (const int number : exported) ++counts[static_cast<std::size_t>(number)];
+    for (std::size_t i = 0; i < records.size(); ++i) {
+        const SmExpectedRecord& record = records[i];
+        const bool isInside = span.GetBegin() <= record.time.GetBegin() && record.time.GetBegin() <= span.GetEnd();
+        const char* fault = nullptr;
+        if (counts[i] > 1) fault = " is exported twice";
+        if (counts[i] != 0 && record.fate == SmFate::Deleted) fault = " was deleted and is exported";
+        // An export begins with the picture that is shown at its begin.
+        if (counts[i] != 0 && !record.time.Overlaps(span)) fault = " is exported, but does not lie in the span";
+        if (counts[i] == 0 && isInside && visible == SmVisible::All && MustExist(record, now)) fault = " is missing";
+        if (fault != nullptr) return "Record " + std::to_string(i) + " of " + record.time.GetAsString() + fault;
+    }
+    return {};
+}
+
+bool CmExpectedRecording::MustExist(const SmExpectedRecord& record, CmTimeStamp now) const {
     const CmTimeSpan limit = (isThinned ? ThinningAge : MaxAge) - SplitDelay;
+    return record.fate == SmFate::Kept && (!IsOlderThan(limit, record, now) || IsLocked(record.time));
+}
+
+void CmExpectedRecording::AddSticker(const std::string& id, const CmTimeSlice& time, CmTimeStamp now) {
     for (SmExpectedRecord& record : records)
-        if (record.fate == SmFate::Kept && IsOlderThan(limit, record, now) && !IsLocked(record.time))
-            record.fate = SmFate::Unknown;
+        if (record.fate == SmFate::Kept && !MustExist(record, now)) record.fate = SmFate::Unknown;
     stickers[id] = time;
 }
 

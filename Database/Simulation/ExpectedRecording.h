@@ -15,10 +15,10 @@ using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
 // The site's settings.
-constexpr CmTimeSpan MaxAge = CmTimeSpan::FromDays(5);               // How long recordings are kept.
+constexpr CmTimeSpan MaxAge = CmTimeSpan::FromDays(2);               // How long recordings are kept.
 constexpr CmTimeSpan SplitLength = CmTimeSpan::FromMinutes(6 * 60);  // Recordings are deleted in pieces of this length.
 constexpr CmTimeSpan SplitDelay = CmTimeSpan::FromMinutes(60);       // They can be longer by this much.
-constexpr CmTimeSpan ThinningAge = CmTimeSpan::FromDays(2);  // Older pieces move to the archive, if the site has one.
+constexpr CmTimeSpan ThinningAge = CmTimeSpan::FromDays(1);  // Older pieces move to the archive, if the site has one.
 constexpr CmTimeSpan ThinningStep = CmTimeSpan::FromMinutes(90);  // The archive keeps one record of each step.
 
 enum class SmFate {
@@ -43,6 +43,11 @@ struct CmExpectedRecording {
     // Takes the numbers of the records in the order in which they were played. Returns the first broken promise, or an
     // empty string.
     std::string Compare(const std::vector<int>& played, CmTimeStamp now, SmVisible visible);
+    // The same for a part that was exported.
+    std::string CompareExport(const std::vector<int>& exported, const CmTimeSlice& span, CmTimeStamp now,
+                              SmVisible visible) const;
+    // Returns whether the record was acknowledged, and neither a limit nor a client can have deleted it by now.
+    bool MustExist(const SmExpectedRecord& record, CmTimeStamp now) const;
     // From now on, nothing that the sticker covers may be deleted, unless that has happened already.
     void AddSticker(const std::string& id, const CmTimeSlice& time, CmTimeStamp now);
     bool IsLocked(const CmTimeSlice& time) const;

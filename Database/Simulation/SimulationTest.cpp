@@ -16,7 +16,7 @@ void Simulate(std::uint64_t seed, int days) {
 
 class Simulation : public testing::TestWithParam<std::uint64_t> {};
 
-TEST_P(Simulation, KeepsItsPromises) { Simulate(GetParam(), 20); }
+TEST_P(Simulation, KeepsItsPromises) { Simulate(GetParam(), 10); }
 INSTANTIATE_TEST_SUITE_P(Of, Simulation, testing::Values(1, 2, 3));
 
 TEST(NewSimulations, KeepTheirPromises) {
@@ -26,7 +26,7 @@ TEST(NewSimulations, KeepTheirPromises) {
     using CmClock = std::chrono::steady_clock;
     const auto end = CmClock::now() + std::chrono::seconds(std::atoi(seconds));
     std::uint64_t seed = first != nullptr ? std::strtoull(first, nullptr, 10) : std::random_device()();
-    do Simulate(seed++, 30);
+    do Simulate(seed++, 10);
     while (!HasFailure() && CmClock::now() < end);
 }
 

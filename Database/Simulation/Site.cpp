@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "Database/Simulation/Exports.h"
+
 namespace NmSimulation {
 
 using NmError::CmError;
 
 CmSite::CmSite(std::uint64_t seed) : mRandom(seed) {
-    for (const auto& events : {GetCameraEvents(), GetClientEvents(), GetDiskEvents()})
+    for (const auto& events : {GetCameraEvents(), GetClientEvents(), GetExportEvents(), GetDiskEvents()})
         mEvents.insert(mEvents.end(), events.begin(), events.end());
     mEvents.push_back({"The server restarts", 2, [](CmSite& site) { site.RestartServer(); }});
 
@@ -66,11 +68,12 @@ void CmSite::HappenAtRandom() {
     while (drawn >= event->weight) drawn -= event++->weight;
     Note(event->name);
     event->happen(*this);
+    // The monitor finds a returned disk within seconds.
+    Ask([&] { database->OpenMonitoredBanks(database.repairInfo); });
 }
 
 void CmSite::RunBackgroundTasks() {
     Ask([&] {
-        database->OpenMonitoredBanks(database.repairInfo);
         if (Draw(3) == 0) database.RunRepairs();
         database->CheckDiskUsage();
         database.RunTasks();

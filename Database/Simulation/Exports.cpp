@@ -1,0 +1,73 @@
+#include "Database/Simulation/Exports.h"
+
+#include <algorithm>
+#include <memory>
+#include <stdexcept>
+
+#include "Database/Simulation/Site.h"
+#include "Toolkits/Storage/Testing/TestStorage.h"
+
+namespace NmSimulation {
+namespace {
+
+using namespace NmToolkit;
+
+// Returns the description of a source that plays the export.
+std::string Export(const std::string& source, const CmTimeSlice& span, const std::string& folder,
+                   const std::string& signing) {
+    const auto toolkit = NmTesting::Create<ImExportToolkit>(
+        "<toolkit type='export'><provider>qvks</provider><config><span begin='" +
+        span.GetBegin().GetAsRFC3339String(true) + "' end='" + span.GetEnd().GetAsRFC3339String(true) +
+        "'/><bank_path>" + folder + "</bank_path><table><name>evidence</name></table>" + signing + "<track>" + source +
+        "</track></config></toolkit>");
+    ImData* result = nullptr;
+    std::string text;
+    toolkit->Export(result, &text);
+    const std::unique_ptr<ImData> owner(result);
+    if (result->GetProperty(PropertyKeys::RecordsMissing) != nullptr)
+        throw std::runtime_error("An export could not read all records");
+    return text;
+}
+
+// Reads the banks as another process does while the server records. The first export verifies what the recorder has
+// signed, and the copy of it verifies its own signatures.
+void ExportSpan(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    const std::vector<SmExpectedRecord>& records = camera.expected.records;
+    const std::size_t last = records.size() - 1;
+    const CmTimeStamp begin = records[last - std::min(last, std::size_t(site.Draw(100)))].time.GetBegin();
+    const CmTimeSlice span(begin, begin + Hour * (1 + site.Draw(10)));
+    site.Note(camera.name + " " + span.GetAsString());
+
+    std::string source =
+        "<toolkit type='source'><provider>qvks</provider><config><table><name>" + camera.name + "</name>";
+    for (const SmDisk& disk : site.disks.all)
+        if (!disk.isAway) source += "<bank><path>" + site.GetPath(disk) + "</path></bank>";
+    source += "</table></config></toolkit>";
+
+    std::vector<int> exported;
+    const bool isDone = site.Ask([&] {
+        const NmTesting::CmTemporaryFolder folder("/dev/shm");
+        try {
+            const std::string evidence =
+                Export(source, span, folder / "case",
+                       "<signing recorded_signatures='include' exported_signatures='generate'>" +
+                           NmTesting::ReadText(SAMPLE_CERTIFICATE) + "</signing>");
+            Export(evidence, span, folder / "copy", "<signing exported_signatures='include'/>");
+            for (const NmTesting::SmClipPacket& packet : NmTesting::CmTestPlayer(evidence).PlayAll())
+                exported.push_back(static_cast<int>(Identify(camera, {packet.bytes.begin(), packet.bytes.end()})));
+        } catch (const ImToolkitError& error) {
+            if (!site.disks.IsServerDown()) throw std::runtime_error("An export failed: " + error.GetDescription());
+        }
+    });
+    if (!isDone) return;
+    const std::string brokenPromise = camera.expected.CompareExport(
+        exported, span, site.now, site.disks.IsAnyAway() ? SmVisible::Some : SmVisible::All);
+    if (!brokenPromise.empty()) throw std::runtime_error("An export of " + camera.name + ": " + brokenPromise);
+}
+
+}  // namespace
+
+std::vector<SmEvent> GetExportEvents() { return {{"Somebody exports a span", 3, ExportSpan}}; }
+
+}  // namespace NmSimulation

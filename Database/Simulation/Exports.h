@@ -1,0 +1,12 @@
+// Signed exports, as a court gets them.
+#pragma once
+
+#include <vector>
+
+namespace NmSimulation {
+
+struct SmEvent;
+
+std::vector<SmEvent> GetExportEvents();
+
+}  // namespace NmSimulation
