@@ -144,13 +144,16 @@ TEST_F(Blocks, AChangedPaddingCountCostsOnlyItsOwnGroup) {
     EXPECT_EQ(scan.records[0].beginOffset, damaged.size());
 }
 
-TEST_F(Blocks, ADamagedSizeThatEndsInAPictureHidesNoLaterGroup) {
-    std::string damaged = MakeGroup(1);
-    damaged[24] = 48;  // The bytes there have no end time, as in an unfinished record.
-    WriteText(bank->GetBlockFile(0).GetPath(), damaged + MakeGroup(100));
-    const SmBlockScan scan = block.Scan({0, UINT32_MAX});
-    ASSERT_FALSE(scan.records.empty());
-    EXPECT_EQ(scan.records.back().beginOffset, damaged.size());
+TEST_F(Blocks, ADamagedHeaderThatLooksUnfinishedHidesNoLaterGroup) {
+    std::string wrongSize = MakeGroup(1), withoutTimes = wrongSize;
+    wrongSize[24] = 48;  // The record ends in a picture, and the bytes there have no end time.
+    std::fill_n(withoutTimes.begin(), 2 * sizeof(std::uint64_t), '\0');
+    for (const std::string& damaged : {wrongSize, withoutTimes}) {
+        WriteText(bank->GetBlockFile(0).GetPath(), damaged + MakeGroup(100));
+        const SmBlockScan scan = block.Scan({0, UINT32_MAX});
+        ASSERT_FALSE(scan.records.empty());
+        EXPECT_EQ(scan.records.back().beginOffset, damaged.size());
+    }
 }
 
 TEST_F(Blocks, ReadsOnlyTheRecordThatTheEntryDescribes) {
