@@ -334,11 +334,12 @@ std::list<std::string> CmArchiveMap::GetLockedArchivesOfBank(const ImStorageBank
     return names;
 }
 
-std::optional<ImDatabaseArchives::SmOldest> CmArchiveMap::GetOldestOfBank(const ImStorageBank* bank) const {
+std::optional<ImDatabaseArchives::SmAges> CmArchiveMap::GetAgesInBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     const SmBankArchives& archives = FindBank(bank);
     if (archives.byAge.empty()) return std::nullopt;
-    return SmOldest{archives.byRecording.begin()->first, archives.byAge.begin()->first};
+    return SmAges{archives.byRecording.begin()->first, archives.byRecording.rbegin()->first,
+                  archives.byAge.begin()->first};
 }
 
 std::vector<SmArchiveTableInfo> CmArchiveMap::GetPortion(const ImStorageBank* bank,

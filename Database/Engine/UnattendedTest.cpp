@@ -520,6 +520,7 @@ TEST_P(RealWorkers, AndADiskThatDoesNotAnswerHoldsUpNoOther) {
     const std::string monitored = "<monitor_live_table_for_old_data>true</monitor_live_table_for_old_data>";
     CmSilentDisk disk(db.GetPath("silent"));
     db.configuration.tableSplit.checkInterval = CmTimeSpan::FromTicks(1);
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
     CmTestWorkers workers(db, {"silent", "alive"}, Interval);
     db->Public_SetStickers({});
     for (const char* const name : {"Gate", "Door"}) db.ConfigureTable(name, monitored);
@@ -546,7 +547,8 @@ TEST_P(RealWorkers, AndADiskThatDoesNotAnswerHoldsUpNoOther) {
             db->Public_CreateSticker("Door", {std::to_string(round), TimeOfRecord(50), TimeOfRecord(51)});
             db.Record("Door", "alive", round, round + 1);
             const CmTablePtr door = db->Public_OpenTable("Door");
-            db->Public_SetMetaDataOfTable(*door, RecordingTimeKey, "1000");  // It was recorded long ago.
+            const std::int64_t recorded = GetTimeAgo(CmTimeSpan::FromMinutes(90)).GetAsMilliseconds();
+            db->Public_SetMetaDataOfTable(*door, RecordingTimeKey, std::to_string(recorded));
             db->Public_CloseTable(door);
             EXPECT_TRUE(Eventually([&] { return countArchives() == 1; }));
             db.Configure("alive", "<max_minutes>1</max_minutes>");

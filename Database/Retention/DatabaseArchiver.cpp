@@ -14,6 +14,8 @@ using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
 const CmTimeStamp Never(NmTimeStamp::SmStampKind::Minimum);
+// The newest archive of a site that records begins up to twice the usual split time ago.
+constexpr CmTimeSpan IgnoredClockError = CmTimeSpan(0, 2), TimeToCorrectTheClock = CmTimeSpan::FromMinutes(10);
 
 SmEventId GetBankLimitEvent(bool archive, bool tooOld, bool tooLarge) {
     if (tooOld && tooLarge)
@@ -59,13 +61,17 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
         std::multimap<CmTimeStamp, SmBank> banksByAge;  // Those that have archives, by the oldest one.
     };
     std::map<std::wstring, SmVolume> volumes;
+    std::optional<CmTimeStamp> newest;
     for (const SmBankDiskSpace& entry : banks) {
         if (!entry.bank->IsWritable()) continue;
         SmVolume& volume =
             volumes.try_emplace(entry.volumeName, SmVolume{entry.availableSpace, *entry.bank, {}}).first->second;
-        if (const auto oldest = mServices.archives.GetOldestOfBank(entry.bank))
-            volume.banksByAge.emplace(oldest->recorded, SmBank(*entry.bank, oldest->period, entry.unusedSpace));
+        if (const auto ages = mServices.archives.GetAgesInBank(entry.bank)) {
+            volume.banksByAge.emplace(ages->oldest, SmBank(*entry.bank, ages->period, entry.unusedSpace));
+            newest = std::max(newest.value_or(Never), ages->newest);
+        }
     }
+    CheckClock(newest);
 
     for (const auto& [name, volume] : volumes) {
         const bool mustDelete = volume.available < mLimits.forceDeleteLimit;
@@ -93,6 +99,19 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
         if (IsStopRequested()) return true;
     }
     return false;
+}
+
+// A clock that jumps ahead makes every recording old at once. After a boot, or after an operator's mistake, it is often
+// corrected soon. So limits of age wait until the clock has run evenly for a while.
+void CmDatabaseArchiver::CheckClock(std::optional<CmTimeStamp> newestArchive) {
+    const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
+    const CmTimeStamp expected =
+        mLastCheck ? *mLastCheck + CmTimeSpan::FromMilliseconds(mSinceLastCheck.GetElapsedMilliseconds())
+                   : newestArchive.value_or(now);
+    if ((now < expected ? expected - now : now - expected) > IgnoredClockError)
+        mClockIsTrustedFrom = now + TimeToCorrectTheClock;
+    mLastCheck = now;
+    mSinceLastCheck = {};
 }
 
 void CmDatabaseArchiver::CheckDestination(const SmBank& bank) {
@@ -143,7 +162,9 @@ void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
     const std::uint64_t used = allocated - std::min(allocated, bank.unusedSpace);
     const CmTimeStamp beginLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
     const CmTimeStamp endLimit = GetTimeAgo(bank.settings.maxTime);
-    const bool tooLarge = maxSize != 0 && used > maxSize, tooOld = bank.HasMaxAge() && bank.oldest < beginLimit;
+    const bool isClockTrusted = CmTimeStamp(NmTimeStamp::SmStampKind::Now) >= mClockIsTrustedFrom;
+    const bool tooLarge = maxSize != 0 && used > maxSize;
+    const bool tooOld = bank.HasMaxAge() && bank.oldest < beginLimit && isClockTrusted;
     if (!tooLarge && !tooOld) return;
 
     const bool archive = bank.HasDestination();

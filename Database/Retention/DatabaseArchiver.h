@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <functional>
 #include <list>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -22,6 +23,7 @@
 #include "Database/BankManager/BankManager.h"
 #include "Database/Events/EventSink.h"
 #include "Database/Workers/ArchiveTaskManager.h"
+#include "Primitives/Common/Stopwatch.h"
 #include "Primitives/Lock/CriticalSection.h"
 
 namespace NmDatabase {
@@ -66,6 +68,7 @@ private:
 
     bool FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit);
     void EnforceBankLimits(const SmBank& bank);
+    void CheckClock(std::optional<NmTimeStamp::CmTimeStamp> newestArchive);
     void CheckDestination(const SmBank& bank);
     // Posts an event when a problem begins and when it ends. The subject is what has it, such as a bank or a volume.
     void ReportProblem(SmEventId id, const std::string& subject, const ImStorageBank& bank, bool exists,
@@ -83,6 +86,9 @@ private:
     const SmArchiverServices mServices;
     const SmRetentionLimits mLimits;
     std::set<std::pair<SmEventId, std::string>> mProblems;
+    std::optional<NmTimeStamp::CmTimeStamp> mLastCheck;
+    NmCommon::CmStopwatch mSinceLastCheck;
+    NmTimeStamp::CmTimeStamp mClockIsTrustedFrom;
     NmThread::CmCriticalSection mQueueing;  // Held while an archive is queued unless it is queued already.
 };
 

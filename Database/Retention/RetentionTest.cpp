@@ -3,6 +3,7 @@
 #include "Database/Retention/DatabaseArchiver.h"
 #include "Database/Retention/RetentionEvents.h"
 #include "Database/StorageBank/BankForTests.h"
+#include "Testing/ManualClock.h"
 
 namespace {
 
@@ -33,10 +34,11 @@ public:
         table.slice = {GetTimeAgo(CmTimeSpan::FromMinutes(archive.beginMinutesAgo)),
                        GetTimeAgo(CmTimeSpan::FromMinutes(archive.endMinutesAgo))};
     }
-    std::optional<SmOldest> GetOldestOfBank(const ImStorageBank* bank) const override {
+    std::optional<SmAges> GetAgesInBank(const ImStorageBank* bank) const override {
         const auto oldest = GetArchivesToFreeSpace(bank, 1, CmTimeStamp(), nullptr);
         if (oldest.empty()) return std::nullopt;
-        return SmOldest{oldest.front().period.GetBegin(), oldest.front().period.GetBegin()};
+        const CmTimeStamp begin = oldest.front().period.GetBegin();
+        return SmAges{begin, newest.value_or(CmTimeStamp(NmTimeStamp::SmStampKind::Now)), begin};
     }
     std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                          CmTimeStamp olderThan,
@@ -65,6 +67,7 @@ public:
     std::string GetArchiveInfo(const CmAlternateIdOfBank&) const override { return {}; }
 
     Strings queued;
+    std::optional<CmTimeStamp> newest;  // When the newest archive was recorded. By default, that is now.
 
 private:
     bool Note(const SmArchiveTableWork& work, const char* how = "") {
@@ -150,6 +153,32 @@ INSTANTIATE_TEST_SUITE_P(
         SmTickCase{"RunningWorkKeepsItsTurn", 19, 0, 0, "/there", {{"q", 9, 8}, {"x", 7, 6, 1}}, {}},
         SmTickCase{"QueuedDeletionsKeepTheirTurn", 9, 60, 0, "", {{"q", 200, 190}, {"x", 7, 6, 1}}, {}}),
     [](const auto& info) { return std::string(info.param.name); });
+
+TEST_F(CmRetention, LeavesTimeToCorrectAClockThatIsAhead) {
+    NmTesting::CmManualClock clock;
+    const CmTimeSpan year = CmTimeSpan::FromDays(365), minute = CmTimeSpan::FromMinutes(1);
+    Configure(60, 0, "");
+    Add({{"a", 30, 20}});
+    mFakes.newest = GetTimeAgo(minute);
+    for (const char* const jump : {"before the start", "later"}) {
+        SCOPED_TRACE(jump);
+        const CmTimeStamp right(NmTimeStamp::SmStampKind::Now);
+        clock.SetWallTime(right + year);
+        Tick(30);
+        clock.Advance(minute);
+        Tick(30);
+        clock.SetWallTime(right + minute);
+        Tick(30);
+        clock.Advance(minute * 10);
+        Tick(30);
+        EXPECT_EQ(mFakes.queued, Strings());
+    }
+    clock.SetWallTime(CmTimeStamp(NmTimeStamp::SmStampKind::Now) + year);
+    Tick(30);
+    clock.Advance(minute * 10);
+    Tick(30);
+    EXPECT_EQ(mFakes.queued, Strings{"a 4210"});
+}
 
 TEST_F(CmRetention, LeavesAReadOnlyBankAloneAndStopsOnRequest) {
     mBanks[0].Reopen(SmBankAccess::ReadOnly);

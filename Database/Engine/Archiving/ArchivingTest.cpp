@@ -13,6 +13,7 @@
 using namespace NmDatabase;
 using namespace NmTesting;
 using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -36,7 +37,10 @@ protected:
         mDatabase.Start({"a", "b", "c"});
         mDatabase->Public_SetStickers(stickers);
     }
-    void SetTime(int number) { mClock.SetWallTime(TimeOfRecord(number)); }
+    void SetTime(int number) {
+        const CmTimeStamp now(NmTimeStamp::SmStampKind::Now), time = TimeOfRecord(number);
+        now < time ? mClock.Advance(time - now) : mClock.SetWallTime(time);
+    }
     void RecordArchive(const std::string& table, int begin, int end) {
         SetTime(end);
         mDatabase.Record(table, "a", begin, end);
@@ -335,7 +339,7 @@ TEST_P(Archiving, AStickerWinsAgainstWorkThatIsQueuedOrRunning) {
     Start();
     mDatabase.Configure("a", "<max_minutes>1</max_minutes>");
     RecordArchive("Gate", 0, 6);
-    SetTime(Day);
+    SetTime(Hour);
     const SmSticker sticker{"evidence", TimeOfRecord(1), TimeOfRecord(2)};
     mDatabase->CheckDiskUsage();
     mDatabase->Public_CreateSticker("Gate", sticker);
@@ -381,7 +385,7 @@ TEST_P(Archiving, BeginsWithoutClientsOnceStickersHaveBeenStored) {
     mDatabase.Configure("a", "<max_minutes>1</max_minutes>");
     RecordArchive("Gate", 0, 2);
     RecordArchive("Gate", 2, 4);
-    SetTime(Day);
+    SetTime(Hour);
     waitForClients();
     EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 4));
     EXPECT_THAT(mDatabase.events.TakeIds(), Contains(SmEventId::WaitingForStickers).Times(1));
