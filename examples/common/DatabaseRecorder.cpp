@@ -105,7 +105,8 @@ std::string_view GetView(const ImMediaData& packet) {
 }
 
 // The header of a packet; see doc/packets.md.
-constexpr std::size_t TypeEnd = 2, FlagsEnd = 12, StreamTime = 12, PictureTime = 20, TimeSize = 8, HeaderEnd = 32;
+constexpr std::size_t TypeEnd = 2, SequenceNumber = 8, FlagsEnd = 12, StreamTime = 12, PictureTime = 20, TimeSize = 8,
+                      HeaderEnd = 32;
 
 bool IsVideo(std::string_view packet) {
     return packet.size() > HeaderEnd && ReadNumber(packet.substr(0, TypeEnd)) == 0x0010;
@@ -124,8 +125,14 @@ void Stamp(std::string& request, std::size_t packet, std::int64_t time, std::int
     write(PictureTime, static_cast<std::uint64_t>(time));
 }
 
-// The first bytes include the header, with its times and sequence number.
-std::size_t Hash(std::string_view packet) { return std::hash<std::string_view>()(packet.substr(0, HashedBytes)); }
+// Identifies a packet by its first bytes. The times in them can have been changed before the packet was stored, so they
+// only count if the camera does not number its packets.
+std::size_t Hash(std::string_view packet) {
+    std::string bytes(packet.substr(0, HashedBytes));
+    if (IsVideo(packet) && ReadNumber(packet.substr(SequenceNumber, 2)) != 0)
+        std::fill_n(bytes.begin() + StreamTime, PictureTime + TimeSize - StreamTime, '\0');
+    return std::hash<std::string>()(bytes);
+}
 
 template <class Result>
 Result Check(Result result, const char* what) {

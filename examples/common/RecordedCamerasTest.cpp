@@ -447,6 +447,32 @@ TEST(TableRecorder, GoesOnWhenADiskThatWasFullAtAPauseHasRoomAgain) {
     EXPECT_EQ(Play(server.DescribeSource("<name>gate</name>")).size(), 50u);
 }
 
+// The camera's clock was corrected, so its last group has been stored with other times. The host is restarted within
+// that group, and the camera sends it again.
+TEST(TableRecorder, SkipsARepeatedGroupWhoseTimesWereChanged) {
+    const CmReservedPort port;
+    const CmTestServer server(port.Get());
+    const CmPayload payload(100, 1);
+    for (const int firstGroup : {0, 1}) {
+        NmExamples::CmDatabaseConnection connection(port.Get());
+        NmExamples::CmTableRecorder table(connection, server.GetBank(), "gate", NmExamples::SmSigning::On);
+        for (int group = firstGroup; group < 2; ++group) {
+            const std::int64_t begin = TimeOf(10 * group) - 300 * group;
+            std::vector<CmItem> items;
+            std::vector<ImMediaData*> packets;
+            for (int i = 0; i < 10; ++i) {
+                const auto number = static_cast<std::uint16_t>(10 * group + i + 1);
+                items.push_back(
+                    MakeItem(MakeVideoPacket(Codec::H264, payload, begin + i * PictureInterval, begin, number)));
+                packets.push_back(dynamic_cast<ImMediaData*>(items.back().get()));
+            }
+            table.Add(packets);
+        }
+        table.Close();
+    }
+    EXPECT_EQ(Play(server.DescribeSource("<name>gate</name>")).size(), 20u);
+}
+
 // After a restart of the host, the first sound can be older than the last picture, or be there already.
 TEST(TableRecorder, BeginsWithNoSoundFromBeforeItsStart) {
     const CmReservedPort port;
