@@ -48,6 +48,7 @@ void Record(CmSite& site, SmCamera& camera, const CmTimeSlice& time) {
     CmRecord picture(SmRecordData{begin, time.GetEnd(), 0, payload.size(), payload.data()});
     CmRecord motion(SmRecordData{begin, begin, 0, 0, nullptr});
     const bool hasMotion = site.Draw(4) == 0;
+    records.back().sawMotion = hasMotion;
     const std::string columns[] = {MediaColumnName, MotionColumnName};
     const SmRecordToWrite batch[] = {{&picture}, {&motion, hasMotion}};
     const bool isAcknowledged = site.Ask([&] {
@@ -118,8 +119,9 @@ void AddSticker(CmSite& site) {
         records[records.size() - 1 - static_cast<std::size_t>(site.Draw(100)) % records.size()];
     const std::string id = "case " + std::to_string(site.hour);
     const CmTimeSlice time(evidence.time.GetBegin(), evidence.time.GetBegin() + Hour * site.Draw(10));
-    if (site.Ask([&] { site.database->Public_CreateSticker(camera.name, {id, time.GetBegin(), time.GetEnd()}); }))
-        camera.expected.AddSticker(id, time, site.now);
+    // After a kill, the next start sends it again.
+    camera.expected.AddSticker(id, time, site.now);
+    site.Ask([&] { site.database->Public_CreateSticker(camera.name, {id, time.GetBegin(), time.GetEnd()}); });
     site.Note(camera.name + " " + id + " " + time.GetAsString());
 }
 
@@ -128,7 +130,9 @@ void RemoveSticker(CmSite& site) {
     if (camera.expected.stickers.empty()) return;
     const std::string id = camera.expected.stickers.begin()->first;
     camera.expected.stickers.erase(id);
-    site.Ask([&] { site.database->Public_DeleteSticker(camera.name, id); });
+    const auto remove = [&] { site.database->Public_DeleteSticker(camera.name, id); };
+    // A kill leaves open whether it was removed.
+    if (!site.Ask(remove)) site.AskUntilDone([&] { NmError::Attempt(remove); });
     site.Note(camera.name + " " + id);
 }
 

@@ -1,6 +1,7 @@
 #include "Database/Simulation/Clients.h"
 
 #include <algorithm>
+#include <functional>
 #include <stdexcept>
 #include <utility>
 
@@ -33,32 +34,72 @@ std::size_t Read(const SmCamera& camera, CmCursor& cursor) {
         Complain(camera, "has record " + std::to_string(number) + " at a wrong time");
     if (records[number].hasMotion && !requests[1].record)
         Complain(camera, "lacks the motion of record " + std::to_string(number));
-    if (!requests[2].record) Complain(camera, "has record " + std::to_string(number) + " in no sequence");
+    // What was dropped before an event belongs to nothing that was recorded.
+    if (!requests[2].record && records[number].fate != SmFate::Unneeded)
+        Complain(camera, "has record " + std::to_string(number) + " in no sequence");
     return number;
 }
 
-// Returns the numbers of the records in the order in which they are played.
-std::vector<int> Play(const SmCamera& camera, CmCursor& cursor, SmDirection direction) {
-    const CmColumnId media = cursor.GetColumnId(MediaColumnName);
+// Calls `visit` at each record of the column.
+void Play(const SmCamera& camera, CmCursor& cursor, const char* column, SmDirection direction,
+          const std::function<void(CmColumnId)>& visit) {
+    const CmColumnId id = cursor.GetColumnId(column);
     const bool forward = direction == SmDirection::Forward;
-    std::vector<int> numbers;
-    for (bool more = forward ? cursor.MoveFirst(media) : cursor.MoveLast(media); more;
-         more = forward ? cursor.MoveNext(media) : cursor.MovePrevious(media)) {
-        numbers.push_back(static_cast<int>(Read(camera, cursor)));
-        if (numbers.size() > 2 * camera.expected.records.size()) Complain(camera, "is played without end");
+    std::size_t count = 0;
+    for (bool more = forward ? cursor.MoveFirst(id) : cursor.MoveLast(id); more;
+         more = forward ? cursor.MoveNext(id) : cursor.MovePrevious(id)) {
+        if (++count > 2 * camera.expected.records.size()) Complain(camera, "is played without end");
+        visit(id);
     }
+}
+
+// Returns the numbers of the pictures in the order in which they are played.
+std::vector<int> PlayPictures(const SmCamera& camera, CmCursor& cursor) {
+    std::vector<int> numbers, backward;
+    const auto readInto = [&](std::vector<int>& played) {
+        return [&](CmColumnId) { played.push_back(static_cast<int>(Read(camera, cursor))); };
+    };
+    Play(camera, cursor, MediaColumnName, SmDirection::Forward, readInto(numbers));
+    Play(camera, cursor, MediaColumnName, SmDirection::Backward, readInto(backward));
+    std::reverse(backward.begin(), backward.end());
+    if (numbers != backward) Complain(camera, "is played differently backward");
     return numbers;
 }
 
-// A search for the time of a record finds it, or another one of that time.
-void Search(CmSite& site, const SmCamera& camera, CmCursor& cursor) {
+// Each period of motion has a picture with motion. Read has looked for motion that is missing.
+void PlayPeriods(const SmCamera& camera, CmCursor& cursor, const char* column) {
+    std::vector<CmTimeSlice> periods, backward;
+    Play(camera, cursor, column, SmDirection::Forward,
+         [&](CmColumnId id) { periods.push_back(cursor.GetTimeSlice(id)); });
+    Play(camera, cursor, column, SmDirection::Backward,
+         [&](CmColumnId id) { backward.push_back(cursor.GetTimeSlice(id)); });
+    std::reverse(backward.begin(), backward.end());
+    if (periods != backward) Complain(camera, std::string("has other periods backward in ") + column);
+    if (column != MotionColumnName) return;
+    // The first part of a period may have been deleted with an archive, and a clock that jumps during motion leaves a
+    // period of a millisecond.
+    constexpr CmTimeSpan rest = CmTimeSpan::FromMilliseconds(1);
     const std::vector<SmExpectedRecord>& records = camera.expected.records;
-    const CmColumnId media = cursor.GetColumnId(MediaColumnName);
+    for (const CmTimeSlice& period : periods)
+        if (period.GetEnd() > period.GetBegin() + rest &&
+            std::none_of(records.begin(), records.end(), [&](const SmExpectedRecord& record) {
+                return record.sawMotion && record.time.Overlaps(period);
+            }))
+            Complain(camera, "has motion that nobody saw at " + period.GetAsString());
+}
+
+// A search for the time of a record finds it, or another one of that time. Each search has a cursor of its own, because
+// it would stay in the recording where the cursor is.
+void Search(CmSite& site, const SmCamera& camera, CmTable& table) {
+    const std::vector<SmExpectedRecord>& records = camera.expected.records;
     for (std::size_t i = records.size() - std::min<std::size_t>(records.size(), 100); i < records.size(); i += 10) {
         const CmTimeStamp time = records[i].time.GetBegin();
         if (site.disks.IsAnyAway() || !camera.expected.MustExist(records[i], site.now)) continue;
-        if (!cursor.MoveTo(media, time, SmMoveMode::Nearest) || !cursor.GetTimeSlice(media).Contains(time))
+        CmCursor* const cursor = site.database->Public_OpenArchiveTableReadCursor(table);
+        const CmColumnId media = cursor->GetColumnId(MediaColumnName);
+        if (!cursor->MoveTo(media, time, SmMoveMode::Nearest) || !cursor->GetTimeSlice(media).Contains(time))
             Complain(camera, "has record " + std::to_string(i) + ", but a search doesn't find its time");
+        site.database->Public_CloseTableReadCursor(table, cursor);
     }
 }
 
@@ -106,23 +147,21 @@ void ClosePlayer(CmSite& site, SmCamera& camera) {
 void Compare(CmSite& site, SmCamera& camera) {
     CmTablePtr table;
     CmCursor* cursor = nullptr;
-    std::vector<int> played, backward;
+    std::vector<int> played;
     if (site.database->Public_TableExists(camera.name, SmArchives::Exclude)) {
         table = site.database->Public_OpenTable(camera.name);
         cursor = site.database->Public_OpenArchiveTableReadCursor(*table);
-        played = Play(camera, *cursor, SmDirection::Forward);
-        backward = Play(camera, *cursor, SmDirection::Backward);
+        played = PlayPictures(camera, *cursor);
     }
     const SmVisible visible = site.disks.IsAnyAway() ? SmVisible::Some : SmVisible::All;
     const std::string brokenPromise = camera.expected.Compare(played, site.now, visible);
     if (!brokenPromise.empty()) Complain(camera, brokenPromise);
-    if (table) {
-        Search(site, camera, *cursor);
-        site.database->Public_CloseTableReadCursor(*table, cursor);
-        site.database->Public_CloseTable(table);
-    }
-    std::reverse(backward.begin(), backward.end());
-    if (played != backward) Complain(camera, "is played differently backward");
+    if (!table) return;
+    PlayPeriods(camera, *cursor, MotionColumnName);
+    PlayPeriods(camera, *cursor, CommitSequenceColumnName);
+    site.database->Public_CloseTableReadCursor(*table, cursor);
+    Search(site, camera, *table);
+    site.database->Public_CloseTable(table);
 }
 
 }  // namespace NmSimulation

@@ -33,6 +33,7 @@ struct SmExpectedRecord {
     CmTimeSlice time;     // By the camera's clock.
     CmTimeStamp arrival;  // By the server's clock.
     SmFate fate = SmFate::Unknown;
+    bool sawMotion = false;
     bool hasMotion = false;  // Also false if the server was killed meanwhile.
 };
 

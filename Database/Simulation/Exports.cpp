@@ -22,15 +22,32 @@ std::string Export(const std::string& source, const CmTimeSlice& span, const std
         "</track></config></toolkit>");
     ImData* result = nullptr;
     std::string text;
-    toolkit->Export(result, &text);
+    try {
+        toolkit->Export(result, &text);
+    } catch (const ImToolkitError& error) {
+        NM_THROW(NmError::CmError, error.GetDescription());
+    }
     const std::unique_ptr<ImData> owner(result);
     if (result->GetProperty(PropertyKeys::RecordsMissing) != nullptr)
         throw std::runtime_error("An export could not read all records");
     return text;
 }
 
-// Reads the banks as another process does while the server records. The first export verifies what the recorder has
-// signed, and the copy of it verifies its own signatures.
+// Returns the numbers of the exported records. The first export verifies what the recorder has signed, and a copy of it
+// verifies its own signatures.
+std::vector<int> ExportAndPlay(const SmCamera& camera, const std::string& source, const CmTimeSlice& span) {
+    const NmTesting::CmTemporaryFolder folder("/dev/shm");
+    const std::string evidence = Export(source, span, folder / "case",
+                                        "<signing recorded_signatures='include' exported_signatures='generate'>" +
+                                            NmTesting::ReadText(SAMPLE_CERTIFICATE) + "</signing>");
+    Export(evidence, span, folder / "copy", "<signing exported_signatures='include'/>");
+    std::vector<int> numbers;
+    for (const NmTesting::SmClipPacket& packet : NmTesting::CmTestPlayer(evidence).PlayAll())
+        numbers.push_back(static_cast<int>(Identify(camera, {packet.bytes.begin(), packet.bytes.end()})));
+    return numbers;
+}
+
+// Reads the banks as another process does, while the server records.
 void ExportSpan(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
     const std::vector<SmExpectedRecord>& records = camera.expected.records;
@@ -47,17 +64,12 @@ void ExportSpan(CmSite& site) {
 
     std::vector<int> exported;
     const bool isDone = site.Ask([&] {
-        const NmTesting::CmTemporaryFolder folder("/dev/shm");
         try {
-            const std::string evidence =
-                Export(source, span, folder / "case",
-                       "<signing recorded_signatures='include' exported_signatures='generate'>" +
-                           NmTesting::ReadText(SAMPLE_CERTIFICATE) + "</signing>");
-            Export(evidence, span, folder / "copy", "<signing exported_signatures='include'/>");
-            for (const NmTesting::SmClipPacket& packet : NmTesting::CmTestPlayer(evidence).PlayAll())
-                exported.push_back(static_cast<int>(Identify(camera, {packet.bytes.begin(), packet.bytes.end()})));
-        } catch (const ImToolkitError& error) {
-            if (!site.disks.IsServerDown()) throw std::runtime_error("An export failed: " + error.GetDescription());
+            exported = ExportAndPlay(camera, source, span);
+        } catch (const NmError::CmError&) {
+            // Until they are repaired, tables of two banks can have the same name.
+            site.database.RunRepairs();
+            exported = ExportAndPlay(camera, source, span);
         }
     });
     if (!isDone) return;

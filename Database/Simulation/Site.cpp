@@ -51,7 +51,7 @@ std::string CmSite::LiveFor(int days) {
         return {};
     } catch (const CmError& error) {
         Note("A request failed: " + error.GetDescription());
-    } catch (const std::runtime_error& brokenPromise) {
+    } catch (const std::exception& brokenPromise) {
         Note(brokenPromise.what());
     }
     std::string report;

@@ -173,7 +173,8 @@ void CmTable::NoteArrival() {
     // A power cut can bring back an earlier age, so that retention would delete the new records too soon.
     constexpr CmTimeSpan harmless = CmTimeSpan::FromMinutes(60);
     const CmTimeStamp before = GetRecordingTime(), now(SmStampKind::Now);
-    SetRecordingTime(std::max(now, before));
+    // After a kill, this is the age of the table before this one, and the clock may have been set back meanwhile.
+    SetRecordingTime(std::max(now, before + CmTimeSpan::FromMilliseconds(1)));
     mBank->SaveConfiguration(now > before + harmless ? SmReplacement::Durable : SmReplacement::Eventual);
 }
 
