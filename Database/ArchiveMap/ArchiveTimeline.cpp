@@ -4,7 +4,6 @@
 #include <tuple>
 
 using NmTimeStamp::CmTimeSlice;
-using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
@@ -25,8 +24,7 @@ bool AreCopies(const SmArchiveTable* a, const SmArchiveTable* b) {
 
 // Returns true if there is no gap between a table and the one that was recorded next.
 bool IsContinued(const CmTimeSlice& table, const CmTimeSlice& next) {
-    constexpr CmTimeSpan longest = CmTimeSpan::FromSeconds(1);
-    return next.GetBegin() <= table.GetEnd() + longest && table.GetEnd() <= next.GetBegin() + longest;
+    return next.GetBegin() <= table.GetEnd() + LongestInterval && table.GetEnd() <= next.GetBegin() + LongestInterval;
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "Database/Client/ClientSupport.h"
 #include "Database/Merge/MergeTableReadCursor.h"
+#include "Database/Merge/MergedRunsReadCursor.h"
 
 namespace NmDatabase {
 namespace {
@@ -16,6 +17,10 @@ using NmInterface::ImTableReadCursor;
 // What a read cursor of a connection keeps open.
 struct SmOpenTables {
     std::list<CmClientTable> tables;
+    std::optional<CmMergedRunsReadCursor> merged;
+};
+struct SmOpenCursors {
+    std::list<CmClientTableReadCursor> cursors;
     std::optional<CmMergeTableReadCursor> merged;
 };
 
@@ -91,11 +96,29 @@ std::shared_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const
     if (names.empty()) NM_THROW(NmError::CmError, "No table to open cursors on");
     const auto mode = missing == SmMissingTables::AreEmpty ? SmCreateMode::Play : SmCreateMode::Open;
     const auto open = std::make_shared<SmOpenTables>();
-    std::vector<ImTableReadCursor*> cursors;
-    for (const std::string& name : names)
-        cursors.push_back(
-            open->tables.emplace_back(mSession, mode, SmCreateTable{name, {}}).OpenTableReadCursor(archives, recorded));
-    return {open, cursors.size() == 1 ? cursors.front() : &open->merged.emplace(std::move(cursors))};
+    std::list<CmClientTable>& tables = open->tables;
+    for (const std::string& name : names) tables.emplace_back(mSession, mode, SmCreateTable{name, {}});
+    if (tables.size() == 1) return {open, tables.front().OpenTableReadCursor(archives, recorded)};
+
+    const auto findRuns = [&tables, archives, recorded]() -> std::vector<SmRecordedRun> {
+        std::vector<std::vector<SmRecordedTable>> all;
+        for (CmClientTable& table : tables) {
+            std::optional<std::vector<SmRecordedTable>> found;
+            if (archives == SmArchives::Include) found = table.GetRecordedTables();
+            if (!found) return {{recorded, {}}};
+            std::erase_if(*found, [&](const SmRecordedTable& each) { return !recorded.Contains(each.recorded); });
+            all.push_back(std::move(*found));
+        }
+        return FindRecordedRuns(all);
+    };
+    const auto openRun = [this, &tables, archives](const SmRecordedSpan& span) -> std::shared_ptr<ImTableReadCursor> {
+        const auto run = std::make_shared<SmOpenCursors>();
+        std::vector<ImTableReadCursor*> cursors;
+        for (const CmClientTable& table : tables)
+            cursors.push_back(&run->cursors.emplace_back(mSession, table.mId, archives, span));
+        return {run, &run->merged.emplace(std::move(cursors))};
+    };
+    return {open, &open->merged.emplace(findRuns, openRun)};
 }
 
 bool CmClientConnection::TableExists(const std::string& name, SmArchives archives) {

@@ -193,5 +193,46 @@ TEST_F(CmClientTest, AnyTwoTablesWithArchivesReadAsOne) {
     }
 }
 
+TEST_F(CmClientTest, TwoTablesWhoseClocksJumpArePlayedWhole) {
+    for (unsigned seed = 0; seed < 100; ++seed) {
+        std::mt19937 random(seed);
+        const std::string names[] = {"First" + std::to_string(seed), "Second" + std::to_string(seed)};
+        std::vector<CmTimeSlice> media[2], sequences[2];
+        std::string description = "seed " + std::to_string(seed);
+        for (const int table : {0, 1}) {
+            CmTimeLine recordings(1 + random() % 4);
+            for (CmSequence& recording : recordings) {
+                std::int64_t time = 10'000 + 500 * static_cast<std::int64_t>(random() % 40);
+                for (unsigned records = 1 + random() % 8; records != 0; --records, time += 1000)
+                    recording.push_back(Group(time, time + 80 * static_cast<std::int64_t>(random() % 5)));
+            }
+            Record(names[table], recordings);
+            const auto cursor = connection->OpenTableReadCursor({names[table]}, SmArchives::Include);
+            media[table] = Walk(*cursor, cursor->GetColumnId(MediaColumnName), After);
+            sequences[table] = Walk(*cursor, cursor->GetColumnId(CommitSequenceColumnName), After);
+            description += "; " + Describe(media[table]) + " in " + Describe(sequences[table]);
+        }
+        SCOPED_TRACE(description);
+        const auto merged = connection->OpenTableReadCursor({names[0], names[1]}, SmArchives::Include);
+        const CmColumnId column = merged->GetColumnId(MediaColumnName);
+        const std::vector<CmTimeSlice> walk = Walk(*merged, column, After);
+        ASSERT_EQ(Describe(Walk(*merged, column, Before)), Describe(walk));
+        for (const int table : {0, 1}) {
+            const std::vector<CmTimeSlice>& others = sequences[1 - table];
+            for (const CmTimeSlice& record : media[table]) {
+                if (std::any_of(others.begin(), others.end(), [&](const auto& s) { return s.Overlaps(record); }))
+                    continue;
+                ASSERT_EQ(std::count(walk.begin(), walk.end(), record),
+                          std::count(media[table].begin(), media[table].end(), record))
+                    << Describe(record) << " in " << Describe(walk);
+                ASSERT_TRUE(merged->MoveTo(column, record.GetBegin(), Nearest));
+                const CmTimeSlice found = merged->GetTimeSlice(column);
+                ASSERT_LE(found.GetBegin(), record.GetBegin() + LongestInterval) << Describe(record);
+                ASSERT_GE(found.GetEnd() + LongestInterval, record.GetBegin()) << Describe(record);
+            }
+        }
+    }
+}
+
 }  // namespace
 }  // namespace NmDatabase

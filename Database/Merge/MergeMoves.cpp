@@ -1,8 +1,6 @@
 // The moves of CmMergeTableReadCursor.
 #include "Database/Merge/MergeTableReadCursor.h"
 
-#include <utility>
-
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
 
@@ -66,36 +64,6 @@ bool CmMergeTableReadCursor::TryCachedMove(SmMergedColumn column, CmTimeStamp ti
     mPosition[column] = step == SmStep::Back ? SmWindow{{}, window.previous, window.current}
                                              : SmWindow{window.current, window.next, {}};
     return SyncCurrentCursor();
-}
-
-// If a clock was set back, a table plays one recording of that time to its end, and then the other. Its own step does
-// that, as long as no other table has anything nearby.
-bool CmMergeTableReadCursor::StepInTable(SmMoveMode direction) {
-    const CmTimeSlice current = mPosition.media.current;
-    if (!mPosition.table || !current.IsValid() || !SyncCurrentCursor()) return false;
-    ImTableReadCursor& cursor = *mCursors[*mPosition.table];
-    const CmColumnId media = GetColumn(SmMergedColumn::Media).tableIds[*mPosition.table];
-    if (cursor.GetCurrentTimeStamp() != current.GetBegin() || cursor.GetTimeSlice(media) != current) return false;
-    const bool isForward = direction == After;
-    if (!(isForward ? cursor.MoveNext(media) : cursor.MovePrevious(media))) return false;
-    const CmTimeSlice found = cursor.GetTimeSlice(media);
-    const bool isTurn = (found.GetBegin() > current.GetBegin()) != isForward;
-    const bool isAlone = isTurn      ? IsAloneUntil(found, found.GetBegin())
-                         : isForward ? IsAloneUntil(found, current.GetBegin())
-                                     : IsAloneSince(found, current.GetBegin());
-    if (!isAlone) return false;
-    // A search by time can lead back to where the table has turned before, and then the walk would never end.
-    if (isTurn && !mTurns.emplace(*mPosition.table, found.GetBegin()).second) return false;
-    mPosition.media = {{}, found, {}};
-    mPosition.sequence = {};
-    return true;
-}
-
-bool CmMergeTableReadCursor::Step(CmColumnId column, SmMoveMode direction) {
-    const SmMergedColumn role = GetColumn(column).role;
-    const CmTimeStamp time = GetCurrentTimeStamp();
-    if (std::exchange(mStepDirection, direction) != direction) mTurns.clear();
-    return (role == SmMergedColumn::Media && StepInTable(direction)) || Move(role, time, direction);
 }
 
 bool CmMergeTableReadCursor::Move(SmMergedColumn column, CmTimeStamp time, SmMoveMode mode) {

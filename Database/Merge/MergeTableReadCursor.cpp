@@ -108,7 +108,6 @@ CmPrecedence& CmMergeTableReadCursor::GetPrecedence() {
 bool CmMergeTableReadCursor::MoveFirst(CmColumnId column) {
     return Run(NM_LOCATION, CmCursorError::MoveFirst, "Error moving merge table read cursor to first record!", [&] {
         mLock.AssertHeld();
-        mStepDirection = SmMoveMode::Nearest;
         const SmMergedColumn role = GetColumn(column).role;
         return StandOn(role, GetPrecedence().FindFirst(role));
     });
@@ -117,7 +116,6 @@ bool CmMergeTableReadCursor::MoveFirst(CmColumnId column) {
 bool CmMergeTableReadCursor::MoveLast(CmColumnId column) {
     return Run(NM_LOCATION, CmCursorError::MoveLast, "Error moving merge table read cursor to last record!", [&] {
         mLock.AssertHeld();
-        mStepDirection = SmMoveMode::Nearest;
         const SmMergedColumn role = GetColumn(column).role;
         return StandOn(role, GetPrecedence().FindLast(role));
     });
@@ -127,14 +125,14 @@ bool CmMergeTableReadCursor::MovePrevious(CmColumnId column) {
     return Run(NM_LOCATION, CmCursorError::MovePrevious, "Error moving merge table read cursor to previous record!",
                [&] {
                    mLock.AssertHeld();
-                   return Step(column, SmMoveMode::Before);
+                   return Move(GetColumn(column).role, GetCurrentTimeStamp(), SmMoveMode::Before);
                });
 }
 
 bool CmMergeTableReadCursor::MoveNext(CmColumnId column) {
     return Run(NM_LOCATION, CmCursorError::MoveNext, "Error moving merge table read cursor to next record!", [&] {
         mLock.AssertHeld();
-        return Step(column, SmMoveMode::After);
+        return Move(GetColumn(column).role, GetCurrentTimeStamp(), SmMoveMode::After);
     });
 }
 
@@ -142,7 +140,6 @@ bool CmMergeTableReadCursor::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveM
     if (mode > SmMoveMode::AtOrAfter) mode = SmMoveMode::Nearest;
     return Run(NM_LOCATION, CmCursorError::MoveTo, "Error moving merge table read cursor to time stamp!", [&] {
         mLock.AssertHeld();
-        mStepDirection = SmMoveMode::Nearest;
         return Move(GetColumn(column).role, time, mode);
     });
 }

@@ -12,9 +12,7 @@
 #pragma once
 
 #include <optional>
-#include <set>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "Database/Merge/Precedence.h"
@@ -75,8 +73,6 @@ private:
                        CmTimeSlice& reported, CmTimeSlice& remembered) NM_REQUIRES(mLock);
 
     // These are in MergeMoves.cpp.
-    bool Step(CmColumnId column, SmMoveMode direction) NM_REQUIRES(mLock);
-    bool StepInTable(SmMoveMode direction) NM_REQUIRES(mLock);
     bool Move(SmMergedColumn column, CmTimeStamp time, SmMoveMode mode) NM_REQUIRES(mLock);
     bool TryCachedMove(SmMergedColumn column, CmTimeStamp time, SmMoveMode mode) NM_REQUIRES(mLock);
     bool StandOn(SmMergedColumn column, const SmMergedRecord& record) NM_REQUIRES(mLock);
@@ -88,9 +84,6 @@ private:
     mutable std::vector<SmColumn> mColumns NM_GUARDED_BY(mLock);
     std::optional<CmPrecedence> mPrecedence NM_GUARDED_BY(mLock);  // Made by the first move.
     SmPosition mPosition NM_GUARDED_BY(mLock);
-    // The last steps in one direction, and where a table has led them to an earlier time, or back to a later one.
-    SmMoveMode mStepDirection NM_GUARDED_BY(mLock) = SmMoveMode::Nearest;
-    std::set<std::pair<std::size_t, CmTimeStamp>> mTurns NM_GUARDED_BY(mLock);
 };
 
 }  // namespace NmDatabase

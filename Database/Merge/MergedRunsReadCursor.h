@@ -1,0 +1,66 @@
+// A read cursor over two tables whose clocks have jumped. It plays them run by run (RecordedRuns.h), and each run
+// through a merge cursor, because that one goes by time alone.
+//
+// Runs are played whole, in the order of their begin, and the one that was recorded last comes last. A search by time
+// stays in the current run if that has a record at the time; otherwise the nearest record of all runs wins. At the end
+// of everything, a move looks for what was recorded since.
+//
+// Not thread-safe. Failures: those of the cursors, and of the two functions.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "Database/Merge/RecordedRuns.h"
+#include "Database/Table/ImTableReadCursor.h"
+
+namespace NmDatabase {
+
+class CmMergedRunsReadCursor final : public NmInterface::ImTableReadCursor {
+public:
+    using CmCursor = std::shared_ptr<NmInterface::ImTableReadCursor>;
+    using CmFind = std::function<std::vector<SmRecordedRun>()>;
+    using CmOpen = std::function<CmCursor(const SmRecordedSpan& recorded)>;
+
+    CmMergedRunsReadCursor(CmFind find, CmOpen open);
+
+    CmTimeStamp GetCurrentTimeStamp() const override { return mCursor->GetCurrentTimeStamp(); }
+    CmColumnId GetColumnId(const std::string& name) const override;
+    bool MoveFirst(CmColumnId column) override { return Enter(column, 0, SmMoveMode::After); }
+    bool MoveLast(CmColumnId column) override;
+    bool MovePrevious(CmColumnId column) override;
+    bool MoveNext(CmColumnId column) override;
+    bool MoveTo(CmColumnId column, CmTimeStamp time, SmMoveMode mode) override;
+    CmTimeSlice GetTimeSlice(CmColumnId column) override { return mCursor->GetTimeSlice(column); }
+    std::uint32_t GetNumberOfSubRecords(CmColumnId column) override { return mCursor->GetNumberOfSubRecords(column); }
+    void GetRecords(std::span<const CmColumnId> columns, std::span<SmRecordRequest> requests) override;
+    SmColumnKind GetColumnType(CmColumnId column) const override { return mCursor->GetColumnType(column); }
+    void GetColumnNamesOfType(SmColumnKind kind, std::list<std::string>& names) const override {
+        mCursor->GetColumnNamesOfType(kind, names);
+    }
+
+private:
+    struct SmFound {
+        std::size_t run = 0;
+        CmCursor cursor;  // Null if there is no such record.
+    };
+
+    void FindRuns();
+    bool HasGrown();
+    CmCursor Open(std::size_t run) const;
+    SmFound FindFrom(CmColumnId column, std::size_t run, SmMoveMode direction) const;
+    bool Enter(CmColumnId column, std::size_t run, SmMoveMode direction);
+
+    const CmFind mFind;
+    const CmOpen mOpen;
+    std::vector<SmRecordedRun> mRuns;  // In playing order. Never empty.
+    std::size_t mRun = 0;
+    CmCursor mCursor;
+    mutable std::map<CmColumnId, std::string> mNames;  // Every cursor has the same ids.
+};
+
+}  // namespace NmDatabase
