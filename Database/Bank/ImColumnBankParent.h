@@ -24,6 +24,8 @@ public:
 
     // The table folder.
     virtual NmFile::CmDirectory GetDirectory() const = 0;
+    // The path by which the files of the table are opened. It may say nothing to people.
+    virtual NmFile::CmDirectory GetOpenDirectory() const { return GetDirectory(); }
     // Reuses the memory of the request's password.
     virtual void GetTableEncryption(SmTableEncryptionRequest& request) const = 0;
     // Called before a file changes. See ImStorageBank::BeginChange.

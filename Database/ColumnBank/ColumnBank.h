@@ -59,8 +59,9 @@ public:
     std::string GetName() const { return mSpelling ? *mSpelling : std::string(mColumn.name); }
     const SmStandardColumn& GetStandardColumn() const { return mColumn; }
     SmColumnKind GetKind() const { return mColumn.kind; }
-    NmFile::CmDirectory GetDirectory() const { return mParent.GetDirectory() + GetName(); }
-    std::string GetPath() const { return GetDirectory().GetPath(); }
+    NmFile::CmDirectory GetDirectory() const { return mParent.GetOpenDirectory() + GetName(); }
+    // The path to show to people.
+    std::string GetPath() const { return (mParent.GetDirectory() + GetName()).GetPath(); }
     // The column bank only stores this flag. Respecting it is up to the table layer.
     bool IsWritable() const { return mWritable; }
     void SetWritable(bool writable) { mWritable = writable; }
@@ -132,6 +133,10 @@ public:
     // --- Block files, in BlockFiles.cpp. The settings have the preallocation and the transfer limits. ---
 
     NmFile::CmFile GetBlockFile(std::uint32_t block) const { return GetFile(GetBlockFileName(block)); }
+    // Returns the file's path to show to people.
+    std::string DescribeBlockFile(std::uint32_t block) const {
+        return NmFile::CmFile(GetPath(), GetBlockFileName(block)).GetPath();
+    }
     // Returns one of NmFile::SmFileState.
     int GetBlockFileState(std::uint32_t block) const { return GetBlockFile(block).GetState(); }
     bool BlockFileExists(std::uint32_t block) const { return GetBlockFile(block).IsRegular(); }
@@ -174,7 +179,7 @@ private:
     friend class CmIndexFile;
 
     CmColumnBank(ImColumnBankParent& parent, std::string_view name, bool writable);
-    NmFile::CmFile GetFile(const std::string& name) const { return {GetPath(), name}; }
+    NmFile::CmFile GetFile(const std::string& name) const { return {GetDirectory().GetPath(), name}; }
     // Returns true if the information has a time range.
     bool TakeCachedValues(const SmColumnInformation& information);
     SmOuterRecords ExchangeOuterRecords(const SmOuterRecords& records);

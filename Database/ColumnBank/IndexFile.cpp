@@ -144,7 +144,7 @@ void ReadIndex(const CmRandomAccessFile& file, std::uint32_t, SmCompoundHeader& 
 
 template <class Header, class Entry>
 CmIndexFile<Header, Entry>::CmIndexFile(CmColumnBank& column, const SmBlockFileSettings& settings, std::uint32_t number)
-    : mColumn(column), mSettings(settings), mName(GetFileName<Header>(number)), mFile(column.GetPath(), mName) {}
+    : mColumn(column), mSettings(settings), mName(GetFileName<Header>(number)), mFile(column.GetFile(mName)) {}
 
 template <class Header, class Entry>
 CmRandomAccessFile CmIndexFile<Header, Entry>::Open(std::uint32_t openMode, std::uint32_t access) const {

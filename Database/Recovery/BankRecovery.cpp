@@ -1,8 +1,10 @@
 #include "Database/Recovery/BankRecovery.h"
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
 #include <string_view>
+#include <thread>
 
 #include "Database/Bank/BankConfigurationHelper.h"
 #include "Database/Bank/BankFiles.h"
@@ -102,11 +104,8 @@ std::optional<SmRecoveredBank> TableRecoveryActionHandler::HandleTables(LoadResu
         if (mRepairInfo.IsStopRequested()) return std::nullopt;
         progress.Step();
     }
-    for (const std::string& name : unnamedFolders)
-        RunStep(name, [&] {
-            if (mResult.tables.contains(name)) NM_THROW(CmError, "Its name differs from another's only in case.");
-            OpenAndExamine(name, SmSuspicion::Examine);
-        });
+    for (const std::string& name : unnamedFolders) LoadFolder(name);
+    if (!mBank.IsWritable()) LoadRecentFolders();
     for (const std::string& name : std::exchange(mSplitFolders, {}))
         RunStep(name, [&] { HandleRecoveryActionResolveTemporary(name); });
     for (const auto& folder : std::exchange(mFormerLiveFolders, {}))
@@ -126,6 +125,54 @@ void TableRecoveryActionHandler::ListFolders() {
     std::map<std::string, std::uint64_t> files;
     CmDatabaseStorage::IndexDirectory(mBank.GetDirectory(), files, mFolders);
     std::erase_if(mFolders, [](const std::string& name) { return !IsValidTableName(name); });
+}
+
+void TableRecoveryActionHandler::LoadFolder(const std::string& name) {
+    RunStep(name, [&] {
+        if (mResult.tables.contains(name)) NM_THROW(CmError, "Its name differs from another's only in case.");
+        OpenAndExamine(name, SmSuspicion::Examine);
+    });
+}
+
+// Another process may record into a read-only bank. If it has split a table since the folders were listed, the records
+// are in a folder with a new name.
+void TableRecoveryActionHandler::LoadRecentFolders() {
+    CmNameSet known(mFolders.begin(), mFolders.end()), recent;
+    for (const LoadedTableEntry& entry : mEntries) known.insert(entry.name);
+    // For a moment, the folder has a name that the next split of the table will use again.
+    const auto isBeingSplit = [this](const std::string& name) {
+        if (!NmCommon::EndsWithNoCase(name, SplitSuffix)) return false;
+        const auto loaded = mResult.tables.find(name);
+        return loaded == mResult.tables.end() ||
+               loaded->second->GetTableBank()->GetFolderInode() != CmFollowedFolder::FindInode(GetFolder(name));
+    };
+    // A listing can miss a folder that is being renamed, and a split renames it twice.
+    constexpr int enoughListings = 3, mostListings = 1000;
+    for (int same = 0, all = 0; same < enoughListings && all < mostListings; ++same, ++all) {
+        if (mRepairInfo.IsStopRequested()) return;
+        ListFolders();
+        for (const std::string& name : mFolders) {
+            if (known.insert(name).second) {
+                LoadFolder(name);
+                recent.insert(name);
+            } else if (!isBeingSplit(name)) {
+                continue;
+            }
+            same = -1;
+        }
+        if (same == -1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    // The live table is played last. So what was recorded after it was loaded waits for the next opening of the bank.
+    std::erase_if(mResult.tables, [&](const auto& each) {
+        const auto live = mResult.tables.find(each.second->GetArchiveSource());
+        if (live == mResult.tables.end()) return false;
+        const std::uint64_t folder = each.second->GetTableBank()->GetFolderInode();
+        const bool isSameFolder = folder != 0 && folder == live->second->GetTableBank()->GetFolderInode();
+        const bool isLater = each.second->GetRecordingTime() > live->second->GetRecordingTime();
+        if (!isSameFolder && !(isLater && recent.contains(each.first))) return false;
+        mBank.DetachTableBank(each.first);
+        return true;
+    });
 }
 
 // Returns the folders that neither the loader's entries nor the catalogue's rows name.

@@ -66,6 +66,8 @@ private:
     void ReadRows(LoadResult& loaded);
     void ListFolders();
     std::vector<std::string> FindUnnamedFolders() const;
+    void LoadFolder(const std::string& name);
+    void LoadRecentFolders();
     std::optional<SmRecoveredBank> HandleTables(LoadResult loaded, bool listed);
     // Returns false if the step failed, in which case the named folder is reported and left out.
     template <class Step>

@@ -55,6 +55,7 @@ void CmTable::Open(SmRepairInfo& repairInfo) {
 
 void CmTable::BuildColumns(SmRepairInfo& repairInfo) {
     try {
+        mBank->HoldFolder();
         for (CmColumnBank* const bank : mBank->GetColumnBanks()) OpenIfSpecial(AddColumnObject(*bank), repairInfo);
         mBuffering = false;
         CheckCommitSequence();
@@ -93,6 +94,7 @@ void CmTable::CloseAll() {
     mSpecial = {};
     mColumns.clear();
     mDeletedColumns.clear();
+    mBank->ReleaseFolder();
     mOpen = false;
 }
 

@@ -29,6 +29,7 @@
 #include "Database/Bank/ImStorageBank.h"
 #include "Database/Bank/SharedBankState.h"
 #include "Database/ColumnBank/ColumnBank.h"
+#include "Database/TableBank/FollowedFolder.h"
 #include "Primitives/Lock/PlainLock.h"
 
 namespace NmDatabase {
@@ -58,6 +59,18 @@ public:
     const std::string& GetName() const { return mName; }
     NmFile::CmDirectory GetDirectory() const override { return mBank->directory + mName; }
     std::string GetPath() const { return GetDirectory().GetPath(); }
+    // A table of a read-only bank holds its folder while it is open; see FollowedFolder.h. In other banks, these do
+    // nothing.
+    void HoldFolder() {
+        if (!mWritable) mFolder.Hold(GetDirectory());
+    }
+    void ReleaseFolder() { mFolder.Release(); }
+    bool IsFolderDeleted() const { return mFolder.IsDeleted(); }
+    std::uint64_t GetFolderInode() const { return mFolder.GetInode(); }
+    NmFile::CmDirectory GetOpenDirectory() const override {
+        const std::string path = mFolder.GetPath();
+        return path.empty() ? GetDirectory() : NmFile::CmDirectory(path);
+    }
     std::string GetParentPath() const { return mBank->directory.GetPath(); }
     NmFile::CmFile GetConfigFile() const;
     // These return null and an empty string after Detach. The pointer is also null once the bank is destroyed.
@@ -268,6 +281,7 @@ private:
     const std::shared_ptr<SmSharedBankState> mBank;
     const std::string mName;
     std::atomic<bool> mWritable;
+    CmFollowedFolder mFolder;
     mutable NmThread::CmPlainLock mFileLock;
 
     mutable NmThread::CmPlainLock mLock;

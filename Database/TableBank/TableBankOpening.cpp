@@ -33,6 +33,17 @@ private:
     SmSharedBankState& mShared;
 };
 
+class CmHeldFolder {
+public:
+    explicit CmHeldFolder(CmTableBank& table) : mTable(table) { table.HoldFolder(); }
+    ~CmHeldFolder() { mTable.ReleaseFolder(); }
+    CmHeldFolder(const CmHeldFolder&) = delete;
+    CmHeldFolder& operator=(const CmHeldFolder&) = delete;
+
+private:
+    CmTableBank& mTable;
+};
+
 }  // namespace
 
 struct CmTableBank::SmListing {
@@ -42,9 +53,9 @@ struct CmTableBank::SmListing {
 };
 
 CmTableBank::SmListing CmTableBank::ListFolder() const {
-    const CmDirectory directory = GetDirectory();
+    const CmDirectory directory = GetOpenDirectory();
     if (!CmDatabaseStorage::DirectoryExists(directory))
-        NM_THROW(CmError, "The folder " + directory.GetPath() + " does not exist");
+        NM_THROW(CmError, "The folder " + GetPath() + " does not exist");
     SmListing listing;
     std::map<std::string, std::uint64_t> files;
     CmDatabaseStorage::IndexDirectory(directory, files, listing.subfolders);
@@ -117,14 +128,15 @@ OpenResult CmTableBank::OpenExisting(bool writable, const SmTableBankCacheInform
 
 OpenResult CmTableBank::OpenExisting(bool writable, SmRepairInfo* repairInfo) {
     CheckClosed();
+    const CmHeldFolder folder(*this);
     // The listing comes first: in a folder that may not be entered, the configuration would seem to be missing.
     const SmListing listing = ListFolder();
     CmBankPasswordConverter converter(*mBank);
-    const CmFile file = BankConfigurationHelper::FindConfigFile(GetDirectory());
+    const CmFile file = BankConfigurationHelper::FindConfigFile(GetOpenDirectory());
     const SmTableBankCacheInformation information =
         ConfigurationSerializer::ReadTableConfigFile(file, GetStorageBank() ? &converter : nullptr);
     const OpenResult result = OpenListed(writable, listing, information, repairInfo);
-    if (!(file == GetConfigFile()) && !result.temporaryMarkerFound) RestoreConfigFile();
+    if (file.GetName() != ConfigFileName && !result.temporaryMarkerFound) RestoreConfigFile();
     return result;
 }
 

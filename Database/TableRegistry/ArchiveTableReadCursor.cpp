@@ -150,6 +150,7 @@ auto CmArchiveTableReadCursor::RepeatAfterSplits(CmColumnWalker& column, const W
             for (const auto& each : mColumns) each->Unposition();
             const bool wasSplit = mLiveTable.GetSplitCount() != splits;
             if (wasSplit) continue;
+            column.CheckTableExists();
             if (!IsAboutVanishedData(error) || ++failures == MaxFailedAttempts) throw;
             NmThread::CmThread::Sleep(2U << failures);  // Let the other thread finish the removal.
         }

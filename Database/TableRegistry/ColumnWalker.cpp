@@ -9,14 +9,10 @@
 
 using NmThread::CmScopedCriticalSectionLock;
 using NmTimeStamp::CmTimeSlice;
-using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
 namespace {
-
-// Between two records that follow each other without a gap.
-constexpr CmTimeSpan LongestInterval = CmTimeSpan::FromSeconds(1);
 
 // Returns the ticks between the time and the record, which does not contain its end.
 std::uint64_t GetDistance(const CmTimeSlice& record, CmTimeStamp time) {
@@ -66,6 +62,12 @@ void CmColumnWalker::SwitchTable(const SmTableKey& table) {
     if (previous.table) mTimeLine.cache.ReleaseCursor(previous);
 }
 
+void CmColumnWalker::CheckTableExists() const {
+    if (mHandle.table && mHandle.table->GetTableBank()->IsFolderDeleted())
+        NM_THROW(CmTableError, "Another process has moved or deleted the table '" + mHandle.table->GetName() + "'!",
+                 CmTableError::DoesNotExist);
+}
+
 SmBrowsedColumn CmColumnWalker::Describe() const {
     SmBrowsedColumn column;
     column.isState = IsStateColumn(mKind);
@@ -87,7 +89,9 @@ bool CmColumnWalker::MoveInTable(const Move& move) {
     CmReadCursor& cursor = *mHandle.cursor;
     const CmScopedCriticalSectionLock lock(mHandle.column->GetLock());
     mPositioned = false;
-    if (!move(cursor)) return false;
+    const bool isFound = move(cursor);
+    CheckTableExists();  // A folder that is being deleted seems to hold less.
+    if (!isFound) return false;
     mPiece = {cursor.GetTimeSlice(), mAge, IsStateColumn(mKind) && (cursor.IsFirstRecord() || cursor.IsLastRecord())};
     return mPositioned = true;
 }

@@ -53,6 +53,8 @@ public:
     const SmOpenTableCursor& GetHandle() const { return mHandle; }
     SmTableKey GetTable() const { return {mHandle.table->GetName(), mAge}; }
     void SwitchTable(const SmTableKey& table);
+    // Throws CmTableError::DoesNotExist if another process has moved or deleted the current table.
+    void CheckTableExists() const;
     void Unposition() { mPositioned = false; }
     // For a move along another column: stays positioned only if a search for the time would find the same record.
     void UnpositionUnlessAt(CmTimeStamp time);

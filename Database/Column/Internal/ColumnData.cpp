@@ -63,9 +63,8 @@ void CmColumnData::ReportDamagedRecord(const SmSecondaryEntry& record, const std
         return;
     PostEvent(SmEventId::DamagedRecords, SmSeverity::Error,
               "A record in column '" + bank.GetName() + "' of table '" + owner.GetTableName() + "' " + damage +
-                  " All others are still available.\n\n" + bank.GetBlockFile(record.blockNumber).GetPath() +
-                  ": offset " + std::to_string(record.beginOffset) + " to " + std::to_string(record.endOffset) +
-                  "\n\n" + details);
+                  " All others are still available.\n\n" + bank.DescribeBlockFile(record.blockNumber) + ": offset " +
+                  std::to_string(record.beginOffset) + " to " + std::to_string(record.endOffset) + "\n\n" + details);
 }
 
 void CmColumnData::SetFatalError(const std::string& location, const char* message, const CmError& cause) {

@@ -108,7 +108,9 @@ SmPassResult CmRepairPass::Run() {
     mInfo.SetRepairRunning();
     if (mBank.IsWritable()) mBank.CreateDirectoryIfMissing();
     std::list<NmFile::CmFile> files;
-    CmDatabaseStorage::ListFiles(mBank.GetDirectory(), files);
+    // Another process that splits the table deletes its empty columns.
+    if (mBank.IsWritable() || CmDatabaseStorage::DirectoryExists(mBank.GetDirectory()))
+        CmDatabaseStorage::ListFiles(mBank.GetDirectory(), files);
     if (!ForEach(files, InventoryShare, [&](const NmFile::CmFile& file) { TakeInventory(file.GetName()); }))
         return SmPassResult::Cancelled;
 
@@ -411,7 +413,7 @@ void CmRepairPass::ReportDamages() {
     std::string message = "Column '" + mBank.GetName() + "' of table '" + mData.owner.GetTableName() +
                           "' has damaged records. They are left out, and all others are kept.\n";
     for (std::size_t index = 0; index != std::min(mDamages.size(), listed); ++index)
-        message += "\n" + mBank.GetBlockFile(mDamages[index].first).GetPath() + ": offset " +
+        message += "\n" + mBank.DescribeBlockFile(mDamages[index].first) + ": offset " +
                    std::to_string(mDamages[index].second.begin) + " to " + std::to_string(mDamages[index].second.end);
     if (mDamages.size() > listed) message += "\nand " + std::to_string(mDamages.size() - listed) + " more";
     mData.PostEvent(SmEventId::DamagedRecords, SmSeverity::Error, message);

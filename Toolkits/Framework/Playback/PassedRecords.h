@@ -39,8 +39,6 @@ public:
 
     // Returns the times of the records, in the order in which they were first met.
     const std::vector<NmTimeStamp::CmTimeSlice>& GetRecords() const { return mRecords; }
-    // For a caller that reads some of them again.
-    void SetRecords(std::vector<NmTimeStamp::CmTimeSlice> records) { mRecords = std::move(records); }
 
     // --- For searches and sources. The first returns null if this thread has no object. ---
 

@@ -2,7 +2,6 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
-#include <algorithm>
 #include <utility>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -102,85 +101,26 @@ bool CmExportReader::Connect(const std::set<std::string>& properties) {
 bool CmExportReader::ConnectToNextRun() {
     if (mControl.isCancelled() || mRun + 1 == mRuns.size()) return false;
     ++mRun;
-    return Reconnect();
+    OpenSource();
+    return Connect(mProperties);
 }
 
 bool CmExportReader::MoveTo(std::int64_t time, std::int64_t end) {
     mHasFetched = false;
     mPreviousItem = {};
-    const auto move = [&] { return CallSource([&] { return mSource->MoveTo(time, end); }); };
-    const bool isFound = move() || (mRuns[mRun].lastRecord >= CmTimeStamp(time) && Reconnect() && move());
-    mMissing = mPassed.GetRecords().size();
-    return isFound;
-}
-
-// If another process records into the bank, it can rename the table's folder at any time. A new source then finds what
-// the old one has lost.
-bool CmExportReader::Reconnect() {
-    OpenSource();
-    return mSource->Connect(mProperties, mControl.isCancelled);
-}
-
-bool CmExportReader::ResumeIfEndedEarly(std::int64_t lastTime) {
-    CmTimeStamp end = mPreviousItem.GetEnd();
-    if (!mPassed.GetRecords().empty()) end = std::max(end, mPassed.GetRecords().back().GetEnd());
-    if (!mPreviousItem.IsValid() || end >= std::min(mRuns[mRun].lastRecord, CmTimeStamp(lastTime)) ||
-        std::exchange(mResumedAfter, end) == end || mControl.isCancelled())
-        return false;
-    mHasFetched = false;
-    mHasResumed = true;
-    return Reconnect() && CallSource([&] { return mSource->SkipTo(end.GetAsMilliseconds() + 1); });
-}
-
-// Call this with what has been fetched. If records were passed over, a new source may be able to read them. Then this
-// returns true, and the next item is to be fetched from there.
-bool CmExportReader::RetryPassedRecords(const ImData* data) {
-    constexpr int mostUselessRetries = 3;  // After these, the disk is at fault.
-    const auto giveUp = [&] {
-        mPassed.SetRecords(std::exchange(mRetried, {}));
-        mMissing = mPassed.GetRecords().size();
-        ++mUselessRetries;
-        return false;
-    };
-    const auto findFirst = [this](const std::vector<CmTimeSlice>& records) {
-        return records.size() == mMissing ? CmTimeSlice() : records[mMissing];
-    };
-    const CmTimeSlice passed = findFirst(mPassed.GetRecords());
-    if (!mRetried.empty()) {
-        const CmTimeSlice retried = findFirst(mRetried);
-        const bool wasUseful = data != nullptr && CmTimeStamp(data->GetBeginTimeStamp()) <= retried.GetEnd() &&
-                               passed.GetBegin() != retried.GetBegin();
-        if (!wasUseful) return giveUp();
-        mRetried.clear();
-    }
-    if (!passed.IsValid()) return false;
-    mRetried = mPassed.GetRecords();
-    if (mUselessRetries >= mostUselessRetries || mControl.isCancelled()) return giveUp();
-    mPassed.SetRecords({mRetried.begin(), mRetried.begin() + static_cast<std::ptrdiff_t>(mMissing)});
-    mHasFetched = false;
-    const auto skip = [&] { return mSource->SkipTo(passed.GetBegin().GetAsMilliseconds()); };
-    try {
-        return (Reconnect() && CallSource(skip)) || giveUp();
-    } catch (const ImStreamError&) {  // Nothing can be read from there on.
-        return giveUp();
-    }
+    return CallSource([&] { return mSource->MoveTo(time, end); });
 }
 
 std::unique_ptr<ImData> CmExportReader::Fetch() {
     if (std::exchange(mHasFetched, true) && !CallSource([&] { return mSource->MoveNext(); })) return nullptr;
     std::unique_ptr<ImData> data;
-    const auto read = [&] {
+    CallSource([&] {
         data = mSource->GetNextData();
         // The source may end with records that cannot be read.
         if (!data && mPassed.GetRecords().empty())
             throw CmReadError("From underlying source toolkit could not be retrieved!");
         return true;
-    };
-    try {
-        CallSource(read);
-    } catch (const ImStreamError&) {
-        if (mRetried.empty()) throw;  // Otherwise, the retry was of no use.
-    }
+    });
     return data;
 }
 
@@ -194,19 +134,13 @@ std::string CmExportReader::DescribeMissingRecords(const CmTimeSlice& span) cons
 }
 
 std::optional<SmExportItem> CmExportReader::Read(std::int64_t lastTime) {
-    do {
-        while (std::unique_ptr<ImData> data = Fetch()) {
-            if (RetryPassedRecords(data.get())) continue;
-            if (data->GetBeginTimeStamp() > lastTime) return std::nullopt;
-            // If the recorder has corrected the times of its records, the last ones lie behind their own packets.
-            if (mHasResumed && CmTimeStamp(data->GetBeginTimeStamp()) <= mPreviousItem.GetBegin()) continue;
-            mHasResumed = false;
-            SmExportItem item = MakeItem(std::move(data));
-            if (item.parts.empty()) continue;
-            CheckOrder(item);
-            return item;
-        }
-    } while (RetryPassedRecords(nullptr) || ResumeIfEndedEarly(lastTime));
+    while (std::unique_ptr<ImData> data = Fetch()) {
+        if (data->GetBeginTimeStamp() > lastTime) break;
+        SmExportItem item = MakeItem(std::move(data));
+        if (item.parts.empty()) continue;
+        CheckOrder(item);
+        return item;
+    }
     return std::nullopt;
 }
 

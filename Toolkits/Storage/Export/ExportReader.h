@@ -66,9 +66,6 @@ private:
     template <class Call>
     bool CallSource(const Call& call);
     std::unique_ptr<ImData> Fetch();
-    bool Reconnect();
-    bool ResumeIfEndedEarly(std::int64_t lastTime);
-    bool RetryPassedRecords(const ImData* data);
     void CheckOrder(const SmExportItem& item);
 
     void OpenSource();
@@ -85,12 +82,7 @@ private:
     const std::string mDuplicateMessage;
     bool mHasFetched = false;  // Since the last MoveTo.
     NmTimeStamp::CmTimeSlice mPreviousItem;
-    NmTimeStamp::CmTimeStamp mResumedAfter;
-    bool mHasResumed = false;  // And has fetched nothing since.
     CmPassedRecords mPassed;
-    std::size_t mMissing = 0;  // How many of the passed records a new source could not read either.
-    std::vector<NmTimeStamp::CmTimeSlice> mRetried;  // All passed records, while a new source reads the last ones.
-    int mUselessRetries = 0;
 };
 
 }  // namespace NmToolkit

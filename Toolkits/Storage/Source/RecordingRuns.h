@@ -24,7 +24,6 @@ struct SmRecordingRun {
 
     NmDatabase::SmRecordedSpan recorded = {};  // Only this run has tables of this age.
     std::map<CmKey, NmTimeStamp::CmTimeSlice> slices = {};
-    NmTimeStamp::CmTimeStamp lastRecord = {};  // The begin of the last record at present.
 };
 
 // Returns the runs with records in the span, in the order in which they were recorded. The sources are those of one

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <filesystem>
 #include <thread>
 
 #include "Database/ArchiveMap/ArchiveTable.h"
@@ -251,6 +253,68 @@ TEST_F(StorageSource, PlaysArchivesWithoutTheirLiveTableAndLeavesNothingBehind) 
     }
     ::setenv("TMPDIR", restored.c_str(), 1);
     EXPECT_TRUE(std::filesystem::is_empty(temporary.GetPath()));
+}
+
+// The source has a server of its own, as in another process.
+TEST_F(StorageSource, PlaysABankWhoseServerSplitsMovesAndDeletes) {
+    const CmTemporaryFolder folder;
+    const std::string other = folder / "other";
+    CmStorageConnection server(mServer.GetServer());
+    server.AddBank({.path = other, .alternateId = {}, .password = {}});
+    server->SetStickers({});
+    const auto record = [&](int first) {
+        CmTestRecording(mServer, "gate")
+            .Add(MakePictures(first, first + 10))
+            .AddMotion(TimeOf(first), TimeOf(first + 1));
+        return server->CreateLocalArchive("gate", {});
+    };
+    const std::string deleted = record(0), moved = record(10), alsoMoved = record(20);
+    CmTestRecording(mServer, "gate").Add(MakePictures(30, 40)).AddMotion(TimeOf(30), TimeOf(31));
+
+    const std::string description =
+        DescribeBankSource(mServer.GetBank(), "gate", "</bank><bank><path>" + other + "</path>");
+    CmTestPlayer player(description, {HasMotion});
+    server->CreateLocalArchive("gate", {});
+    record(40);
+    EXPECT_EQ(player.PlayAll(), MakePictures(0, 40)) << "What was stored before it connected.";
+    EXPECT_THAT(player.FindMotion(), ElementsAre(0, 1, 10, 11, 20, 21, 30, 31));
+    EXPECT_EQ(player.At(player->MoveLast()), 35);
+    EXPECT_EQ(player.At(player->MoveTo(TimeOf(10), MoveToMode::Time)), 10);
+
+    const auto move = [&](const std::string& archive) {
+        const std::filesystem::path source = mServer.GetBank() + "/" + archive;
+        std::filesystem::copy(source, other + "/" + archive, std::filesystem::copy_options::recursive);
+        std::filesystem::rename(source / "config.xml", source / "temporary.txt");
+        std::filesystem::remove_all(source);
+    };
+    move(moved);
+    EXPECT_EQ(player.At(player->MoveNext()), 15);
+    move(alsoMoved);
+    EXPECT_EQ(player.At(player->MoveNext()), 20);
+    server->DeleteTable(deleted, SmSelectTables::Table);
+    EXPECT_EQ(player.At(player->MoveFirst()), 10);
+    for (const int next : {15, 20, 25, 30}) EXPECT_EQ(player.At(player->MoveNext()), next);
+    for (const int previous : {25, 20, 15, 10, -1}) EXPECT_EQ(player.At(player->MovePrevious()), previous);
+}
+
+TEST_F(StorageSource, FindsAllRecordsOfABankThatIsSplitWhileItIsOpened) {
+    CmStorageConnection server(mServer.GetServer());
+    CmTestRecording recording(mServer, "gate");
+    recording.Add(MakePictures(0, 5));
+    std::atomic<int> stored{5};
+    const std::jthread splitter([&](const std::stop_token& stop) {
+        for (int first = 5; !stop.stop_requested(); first += 5) {
+            recording.Add(MakePictures(first, first + 5));
+            stored = first + 5;
+            server->CreateLocalArchive("gate", {});
+        }
+    });
+    for (int attempt = 0; attempt < 15; ++attempt) {
+        const auto before = static_cast<std::size_t>(stored);
+        const CmClip clip = CmTestPlayer(DescribeBankSource(mServer.GetBank(), "gate")).PlayAll();
+        EXPECT_GE(clip.size(), before);
+        EXPECT_EQ(clip, MakePictures(0, static_cast<int>(clip.size())));
+    }
 }
 
 TEST_F(StorageSource, RemovesExactlyItsOwnBanksFromASharedServer) {

@@ -18,6 +18,17 @@ using NmThread::CmScopedCriticalSectionLock;
 using NmXerces::CmXmlWrapper;
 
 namespace NmToolkit {
+namespace {
+
+bool IsAboutMissingTable(const CmError& failure) {
+    for (const CmError* each = &failure; each != nullptr; each = each->GetNestedError())
+        if (const auto* const error = dynamic_cast<const CmTableError*>(each);
+            error != nullptr && error->GetErrorCode() == CmTableError::DoesNotExist)
+            return true;
+    return false;
+}
+
+}  // namespace
 
 // Everything that exists while the source is connected. Its members undo a connection, also one that failed halfway.
 //
@@ -26,8 +37,7 @@ namespace NmToolkit {
 class CmQVKStorageSourceToolkit::CmPlayback {
 public:
     CmPlayback(CmServer* sharedServer, SmStorageSourceSettings settings, const std::set<std::string>& requested)
-        : mSettings(std::move(settings)), mRequested(requested), mConnection(sharedServer) {
-        AddBanks();
+        : mSharedServer(sharedServer), mSettings(std::move(settings)), mRequested(requested), mConnection(Connect()) {
         OpenReader();
         for (const std::string& name : mSettings.tableNames)
             if (!Exists(name)) ReportMistake("No bank has a table '" + name + "', so it plays as an empty one.");
@@ -39,9 +49,9 @@ public:
         std::vector<SmNamedTable> tables;
         if (!mSettings.includeArchives) return tables;
         for (const std::string& name : mSettings.tableNames) {
-            CmClientTable* const table = mConnection->OpenTableToPlay(name);
+            CmClientTable* const table = (*mConnection)->OpenTableToPlay(name);
             const auto recorded = table->GetRecordedTables();
-            mConnection->CloseTable(table);
+            (*mConnection)->CloseTable(table);
             if (!recorded) return std::nullopt;
             for (const SmRecordedTable& each : *recorded) tables.push_back({name, each});
         }
@@ -52,16 +62,27 @@ public:
     }
 
     void LookForMissingTables() {
-        if (mMissingTables != 0 && CountMissingTables() < mMissingTables) ReopenCursor();
+        if (mMissingTables != 0 && CountMissingTables() < mMissingTables) ReopenCursor(SmMoveMode::AtOrBefore);
     }
 
-    // A cursor stays unusable after its table has been deleted, moved or repaired. If no new one opens, the old one is
-    // kept, and the result is false.
-    bool ReopenCursor() {
+    // A cursor stays unusable after its table has been deleted, moved or repaired. The new one goes to the old one's
+    // time. If none opens, the old one is kept, and the result is false.
+    bool ReopenCursor(SmMoveMode mode, const CmError* failure = nullptr) {
         try {
             const std::optional<NmTimeStamp::CmTimeStamp> time = FindPosition();
-            OpenReader();
-            if (time) mReader->GetCursor().MoveTo(mReader->GetPrimaryColumnId(), *time, SmMoveMode::AtOrBefore);
+            // If another process has moved the table, only a server that opens the banks anew can find it.
+            std::unique_ptr<CmStorageConnection> previous;
+            if (mSharedServer == nullptr && failure != nullptr && IsAboutMissingTable(*failure))
+                previous = std::exchange(mConnection, Connect());
+            try {
+                OpenReader();
+            } catch (const CmError&) {
+                if (previous) mConnection.swap(previous);
+                throw;
+            }
+            const CmColumnId column = mReader->GetPrimaryColumnId();
+            if (time && !mReader->GetCursor().MoveTo(column, *time, mode))
+                mReader->GetCursor().MoveTo(column, *time, SmMoveMode::AtOrBefore);
             return true;
         } catch (const CmError&) {  // The caller reports the error that led here.
             return false;
@@ -77,18 +98,20 @@ private:
         }
     }
 
-    bool Exists(const std::string& table) const { return mConnection->TableExists(table, SmArchives::Include); }
+    bool Exists(const std::string& table) const { return (*mConnection)->TableExists(table, SmArchives::Include); }
     std::ptrdiff_t CountMissingTables() const {
         return std::count_if(mSettings.tableNames.begin(), mSettings.tableNames.end(),
                              [this](const std::string& name) { return !Exists(name); });
     }
 
-    void AddBanks() {
+    std::unique_ptr<CmStorageConnection> Connect() const {
+        auto connection = std::make_unique<CmStorageConnection>(mSharedServer);
         for (const SmStorageBankEntry& bank : mSettings.banks) {
             if (NmFile::CmDirectory(bank.path).GetState() != NmFile::SmDirectoryState::Directory)
                 NM_THROW(CmError, "Specified database bank directory '" + bank.path + "' does not exist");
-            mConnection.AddBank({.path = bank.path, .alternateId = {}, .password = bank.password, .readOnly = true});
+            connection->AddBank({.path = bank.path, .alternateId = {}, .password = bank.password, .readOnly = true});
         }
+        return connection;
     }
 
     void OpenReader() {
@@ -96,15 +119,16 @@ private:
         if (missing != 0 && !mSettings.includeArchives) NM_THROW(CmError, "Not all of the tables can be opened.");
         const SmArchives archives = mSettings.includeArchives ? SmArchives::Include : SmArchives::Exclude;
         mReader = std::make_unique<CmRecordReader>(
-            mConnection->OpenTableReadCursor(mSettings.tableNames, archives, SmMissingTables::AreEmpty,
-                                             mSettings.recorded),
+            (*mConnection)
+                ->OpenTableReadCursor(mSettings.tableNames, archives, SmMissingTables::AreEmpty, mSettings.recorded),
             mSettings, mRequested);
         mMissingTables = missing;
     }
 
+    CmServer* const mSharedServer;
     const SmStorageSourceSettings mSettings;
     const std::set<std::string> mRequested;
-    CmStorageConnection mConnection;
+    std::unique_ptr<CmStorageConnection> mConnection;
     std::ptrdiff_t mMissingTables = 0;
     std::unique_ptr<CmRecordReader> mReader;
 };
@@ -202,8 +226,8 @@ std::uint32_t CmQVKStorageSourceToolkit::Move(const Step& step) {
     playback.LookForMissingTables();
     try {
         return move();
-    } catch (const CmError&) {
-        if (!playback.ReopenCursor()) throw CmStreamError<ImStreamError::Position>();
+    } catch (const CmError& error) {
+        if (!playback.ReopenCursor(SmMoveMode::AtOrBefore, &error)) throw CmStreamError<ImStreamError::Position>();
     }
     try {
         return move();
@@ -252,7 +276,7 @@ std::uint32_t CmQVKStorageSourceToolkit::GetData(ImData*& data) {
         return StatusSuccess;
     } catch (const CmError& error) {
         const NmTimeStamp::CmTimeSlice record = playback.GetReader().GetCurrentSlice();
-        playback.ReopenCursor();
+        playback.ReopenCursor(SmMoveMode::AtOrAfter, &error);
         throw CmUnreadableRecordError(record, NM_LOCATION + ": The record at " +
                                                   record.GetBegin().GetAsRFC3339String(true) +
                                                   " cannot be read: " + error.GetDescription());
