@@ -1119,12 +1119,18 @@ TEST_P(Engine, NeverKeepsHalfAnImport) {
     EXPECT_EQ(CodeOf<CmTableError>([&] { db->Public_OpenTableDumpWriter("Gate"); }), CmTableError::OpenDumpWriter);
     db->Public_CloseTable(open);
 
-    auto writer = Copy("Gate", "Copy");
-    EXPECT_THROW(db->Public_PutNextChunkOfTableDump(*writer, CmChunk()), CmError);
-    EXPECT_THROW(db->Public_CloseTableDumpWriter("Copy", writer.get(), SmImport::Commit, {}), CmError);
-    EXPECT_FALSE(Exists("Copy"));
+    for (const int failAt : {CmFaultyFiles::Never, 1}) {
+        const auto writer = Copy("Gate", "Copy");
+        {
+            // The disk may also refuse to remove what has been stored so far.
+            const CmFaultyFiles disk(failAt, CmFaultyFiles::SmFault::AllAfter);
+            EXPECT_THROW(db->Public_PutNextChunkOfTableDump(*writer, CmChunk()), CmError);
+        }
+        EXPECT_THROW(db->Public_CloseTableDumpWriter("Copy", writer.get(), SmImport::Commit, {}), CmError);
+        EXPECT_FALSE(Exists("Copy"));
+    }
 
-    writer = Copy("Gate", "Copy");
+    auto writer = Copy("Gate", "Copy");
     db->Public_RemoveBank(db.GetPath("b"), SmBankFiles::Keep);
     EXPECT_THROW(db->Public_CloseTableDumpWriter("Copy", writer.get(), SmImport::Commit, {}), CmError);
     db->Public_AddBank(db.Describe("b"));
