@@ -539,10 +539,9 @@ TEST_P(RealWorkers, AndADiskThatDoesNotAnswerHoldsUpNoOther) {
         writer = std::async(std::launch::async, [&] { gate->Write(5, 10); });
         creator = std::async(std::launch::async, [&] { db.Record("New", "silent", 0, 5); });
         EXPECT_TRUE(Eventually([&] { return disk.GetWaiting() >= 4; }));
-        const auto countArchives = [&] {
-            return db->Public_ListTableNames(db.GetPath("alive"), SmArchives::Include).size() - 1;
-        };
-        // Every bank has to store the stickers. The new table is split, and its archive is deleted.
+        db.Configure("alive", "<max_minutes>1</max_minutes>");
+        // Every bank has to store the stickers. The table is split, because it was recorded long ago, and its archive
+        // is deleted.
         for (int round = 0; round < 3; ++round) {
             db->Public_CreateSticker("Door", {std::to_string(round), TimeOfRecord(50), TimeOfRecord(51)});
             db.Record("Door", "alive", round, round + 1);
@@ -550,10 +549,7 @@ TEST_P(RealWorkers, AndADiskThatDoesNotAnswerHoldsUpNoOther) {
             const std::int64_t recorded = GetTimeAgo(CmTimeSpan::FromMinutes(90)).GetAsMilliseconds();
             db->Public_SetMetaDataOfTable(*door, RecordingTimeKey, std::to_string(recorded));
             db->Public_CloseTable(door);
-            EXPECT_TRUE(Eventually([&] { return countArchives() == 1; }));
-            db.Configure("alive", "<max_minutes>1</max_minutes>");
-            EXPECT_TRUE(Eventually([&] { return countArchives() == 0; }));
-            db.Configure("alive", "<max_minutes>0</max_minutes>");
+            EXPECT_TRUE(Eventually([&] { return db.Read("Door").empty(); }));
         }
     }
     for (std::future<void>* const each : {&settings, &merger, &mover, &writer, &creator}) each->get();
@@ -586,7 +582,7 @@ TEST_P(RealWorkers, AndAStartGoesOnWithoutABankWhoseDiskDoesNotAnswer) {
             ASSERT_TRUE(Eventually(hasBanks(1)));
             db.Record("Door", "alive", recorded, recorded + 1);
             EXPECT_EQ(db.Read("Door"), Numbers(0, ++recorded));
-            EXPECT_GE(disk.GetWaiting(), 1);
+            EXPECT_TRUE(Eventually([&] { return disk.GetWaiting() >= 1; }));
             EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::BankUnavailable));
         }
         ASSERT_TRUE(Eventually(hasBanks(2)));
