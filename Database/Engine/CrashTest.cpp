@@ -4,6 +4,7 @@
 // together with the state of the files before the next change.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <functional>
 
@@ -279,5 +280,23 @@ INSTANTIATE_TEST_SUITE_P(, Interrupted,
                              return std::get<0>(info.param).name +
                                     std::string(std::get<1>(info.param) == SmCatalogue::SQLite ? "WithCatalogue" : "");
                          });
+
+// Exports tell the recordings of a camera apart by their ages.
+TEST(AgeAfterAKill, IsLaterThanBeforeAlsoIfTheClockWasSetBack) {
+    CmTestDatabase database(SmCatalogue::None);
+    RecordGate(database);
+    CrashWhileRecording(database);
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(0));
+    database.Start({"a", "b"});
+    database.Record("Gate", "a", 8, 10);
+    const CmTablePtr table = database->Public_OpenTable("Gate");
+    const std::vector<SmRecordedTable> tables = database->Public_GetRecordedTables(*table).value();
+    database->Public_CloseTable(table);
+    EXPECT_EQ(tables.size(), 4u);
+    EXPECT_EQ(std::adjacent_find(tables.begin(), tables.end(),
+                                 [](const auto& a, const auto& b) { return a.recorded >= b.recorded; }),
+              tables.end());
+}
 
 }  // namespace
