@@ -96,6 +96,7 @@ std::exception_ptr UsualErrorOf(SmCall call) {
     const std::string details = "Scripted failure";
     switch (call) {
         case SmCall::Connect:
+        case SmCall::Update:
             return std::make_exception_ptr(CmNotConnectedError<ImNotConnectedError::ConnectFailed>(details));
         case SmCall::StartLiveStream:
             return std::make_exception_ptr(CmStreamError<ImStreamError::StartLive>(details));
@@ -144,6 +145,10 @@ public:
         PlayFault(lock, SmCall::Disconnect);
     }
     void UpdateConfigurationList(const ConfigurationList& settings) override {
+        {
+            CmLock lock = Enter(SmCall::Update);
+            PlayFault(lock, SmCall::Update);
+        }
         for (const auto& setting : settings) {
             if (setting.second == CmSourceScript::RefusedValue)
                 throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(setting.first, setting.second);
@@ -467,6 +472,9 @@ void CmSourceScript::PushLive(const SmClipPacket& packet) {
 
 void CmSourceScript::PushLive(std::unique_ptr<ImData> data) {
     mState->Locked([&] { mState->live.push_back({{}, std::move(data)}); });
+}
+void CmSourceScript::ClearLive() {
+    mState->Locked([&] { mState->live.clear(); });
 }
 
 void CmSourceScript::SetProperty(std::int64_t from, const std::string& name, const ImProperty& property) {

@@ -36,8 +36,9 @@
 
 namespace NmTesting {
 
-// The calls that a script counts and can disturb. Connect includes ConnectSimple, and Move is any of the moves.
-enum class SmCall { Connect, Disconnect, StartLiveStream, StopLiveStream, GetLiveData, Move, GetData, Break };
+// The calls that a script counts and can disturb. Connect includes ConnectSimple, Move is any of the
+// moves, and Update includes UpdateConfiguration.
+enum class SmCall { Connect, Disconnect, StartLiveStream, StopLiveStream, GetLiveData, Move, GetData, Update, Break };
 
 // The interfaces that the toolkits implement.
 enum class SmSourceKind { LiveAndPlayback, Live, Playback };
@@ -77,6 +78,7 @@ public:
     void PushLive(const CmClip& clip);
     void PushLive(const SmClipPacket& packet);
     void PushLive(std::unique_ptr<NmToolkit::ImData> data);
+    void ClearLive();
 
     // Attaches a property to all packets from that time on, until the next change of the same name. A record also has
     // the properties of its first packet. Connect reports the name as provided if it is requested.

@@ -51,8 +51,8 @@ void CmConditionalVideoDecoder::LeaveRecording() {
 }
 
 bool CmConditionalVideoDecoder::Passes(const CmRecordPtr& record) {
+    if (!IsVideoRecord(*record)) return mConditions.PassesVideo(*record);  // A mask hides nothing of the sound.
     if (!mConditions.PassesMask(*record, AreRemovableMasksLifted())) return false;
-    if (!IsVideoRecord(*record)) return mConditions.PassesVideo(*record);
     for (const auto& [tested, passes] : mTestedRecords)
         if (tested == record) return passes;
     if (mTestedRecords.size() == 2) mTestedRecords.pop_front();

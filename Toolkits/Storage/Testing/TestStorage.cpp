@@ -6,13 +6,8 @@
 
 #include "Primitives/Xerces/Xerces.h"
 #include "Testing/RecordedSource.h"
-#include "Toolkits/Dictionary/QTDGenericToolkit.h"
-#include "Toolkits/Fork/ZFORKToolkit.h"
-#include "Toolkits/Processing/Chain/StageFactory.h"
-#include "Toolkits/Recorder/ChRecCompositeToolkit.h"
-#include "Toolkits/Storage/Export/StorageExportToolkit.h"
 #include "Toolkits/Storage/Server/StorageServerToolkit.h"
-#include "Toolkits/Storage/Source/StorageSourceToolkit.h"
+#include "Toolkits/ToolkitCreators.h"
 
 using namespace NmDatabase;
 using namespace NmToolkit;
@@ -27,6 +22,7 @@ ImToolkit* CreateInstance(const char* description) {
         if (provider == "zkr") return CreateProcessingSourceToolkit(description);
         if (provider == "qtd") return CreateQTDToolkit(description);
         if (provider == "zfork") return CreateZFORKToolkit(description);
+        if (provider == "vr") return CreateVideoRendererToolkit(description);
         if (provider == "chrec") return CreateChRecCompositeToolkit(description);
         if (provider != "qvks") return NmTesting::CreateScriptedSource(description);
         return type == "export" ? CreateQVKStorageExportToolkit(description) : CreateQVKStorageToolkit(description);

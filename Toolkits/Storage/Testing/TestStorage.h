@@ -1,6 +1,6 @@
 // A running storage server, a recorder and a player for the tests of the storage toolkits. Link
 // toolkit::StorageTesting, which also defines CreateInstance for these toolkits, the dictionary, the fork, the
-// recorder, the processing chain and the scripted source.
+// recorder, the renderer, the processing chain and the scripted source.
 //
 //     CmTestServer server;
 //     CmTestRecording(server, "gate").Add(MakePictures(0, 10), 5);

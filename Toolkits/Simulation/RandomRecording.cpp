@@ -1,0 +1,183 @@
+#include "Toolkits/Simulation/RandomRecording.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "Testing/ClipTimes.h"
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+
+namespace NmTesting {
+
+using namespace NmMediaProcessing;
+
+namespace {
+
+const char* DescribeMask(SmHalf mask) { return mask == SmHalf::Top ? "1x2;1;0" : "1x2;0;1"; }
+
+CmClip Merge(const CmClip& video, const CmClip& sound) {
+    CmClip all;
+    std::merge(video.begin(), video.end(), sound.begin(), sound.end(), std::back_inserter(all),
+               [](const SmClipPacket& a, const SmClipPacket& b) { return a.time < b.time; });
+    return all;
+}
+
+}  // namespace
+
+CmRandomRecording::CmRandomRecording(std::uint64_t seed)
+    : mRandom(static_cast<std::mt19937::result_type>(seed)),
+      mCodec(Pick({SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4, SmVideoCodec::JPEG})),
+      mGroupLength(mCodec == SmVideoCodec::JPEG ? 1 : Pick({1, 5, 12, 25, 100})),
+      mInterval(Pick({40, 40, 200, 1000, 5000})),
+      mRecordLength(Pick<std::size_t>({1, 7, 25, 1000})),
+      mHasSetsOnce(mGroupLength > 1 && Draw(3) == 0),
+      mHasOpenGroups(mCodec == SmVideoCodec::H265 && !mHasSetsOnce && Draw(2) == 0),
+      mHasSound(Draw(2) == 0),
+      mSecret(Pick({SmHalf::None, SmHalf::Top, SmHalf::Bottom})),
+      mTableMask(Pick({SmHalf::None, SmHalf::Top, SmHalf::Bottom})) {
+    if (mGroupLength > 5 && mCodec != SmVideoCodec::MPEG4 && !mHasOpenGroups) mBPictures = Draw(3);
+    hasDamage = Draw(4) == 0;
+    diary << "codec " << mCodec << ", groups of " << mGroupLength << " with " << mBPictures << " B pictures, one each "
+          << mInterval << " ms, records of " << mRecordLength << (mHasSetsOnce ? ", parameter sets once" : "")
+          << (mHasOpenGroups ? ", open groups" : "") << (mHasSound ? ", sound" : "") << (hasDamage ? ", damage" : "");
+
+    // All parts are equally long. The clock is set back into the middle of the last one, so none covers another, and
+    // between two pictures.
+    const int count = 10 + Draw(60);
+    const std::int64_t length = count * mInterval;
+    std::int64_t begin = ClipBeginTime;
+    for (int parts = 1 + Draw(3); parts > 0; --parts) {
+        Record(begin, count);
+        end = std::max(end, begin + length);
+        // The camera's masks are found by their time.
+        const bool isSetBack = parts > 1 && mSecret == SmHalf::None && Draw(2) == 0;
+        isClockSetBack |= isSetBack;
+        begin = isSetBack ? begin + length / 2 + 13 : end + Pick({10, 15'000, 60'000, 1'000'000});
+    }
+    mNextGroup = MakeVideoClip({.codec = mCodec, .width = 64, .height = 48});
+    mNextTime = end;
+    camera.description = script.GetDescription();
+    camera.hidesSecrets = true;
+    table.description = mServer.DescribeSource("<name>gate</name>");
+    if (mTableMask == SmHalf::None) return;
+    table.description =
+        "<toolkit type='source'><provider>zkr</provider><config><set_property name='Privacy_Mask' value='" +
+        std::string(DescribeMask(mTableMask)) + "'>" + table.description + "</set_property></config></toolkit>";
+    diary << "; the table is masked at the " << (mTableMask == SmHalf::Top ? "top" : "bottom");
+}
+
+void CmRandomRecording::SendLive() {
+    script.ClearLive();
+    script.PushLive(live);
+    script.PushLive(MakeNextGroup());
+}
+
+CmClip CmRandomRecording::MakeNextGroup() {
+    return StampInCodingOrder(mNextGroup, mCodec, std::exchange(mNextTime, mNextTime + 1000));
+}
+
+void CmRandomRecording::Record(std::int64_t begin, int count) {
+    // A mask can only move at a key frame.
+    const int change =
+        mGroupLength < count && Draw(2) == 0 ? (1 + Draw((count - 1) / mGroupLength)) * mGroupLength : count;
+    const SmScene& scene = mScenes.emplace_back(SmScene{static_cast<int>(mScenes.size()), mSecret, change});
+    diary << "; " << count << " pictures from " << begin - ClipBeginTime << " ms";
+    if (mSecret != SmHalf::None)
+        diary << ", masked at the " << (mSecret == SmHalf::Top ? "top" : "bottom") << " up to picture " << change;
+
+    CmClip clip = FilmScene(scene, count);
+    const std::size_t first = table.pictures.size();
+    std::int64_t keyTime = 0;
+    for (int i = 0; i < count; ++i) {
+        SmClipPacket& packet = clip.at(static_cast<std::size_t>(i));
+        const std::int64_t time = begin + i * mInterval;
+        const bool isKeyFrame = packet.keyFrame;
+        if (isKeyFrame) keyTime = time;
+        packet = MakeVideoPacket(mCodec, packet.GetPayload(), time, keyTime);
+
+        SmPicture picture{time, Imagine(scene, i), isKeyFrame, false, &scene};
+        table.pictures.push_back(picture);
+        Cover(table.pictures.back().cells, mTableMask);
+        camera.pictures.push_back(picture);
+        Cover(camera.pictures.back().cells, scene.GetSecret(i));
+        if (mSecret != SmHalf::None && (i == 0 || i == change))
+            script.SetMask(time, static_cast<std::uint64_t>(scene.GetSecret(i)),
+                           NmToolkit::PrivacyMaskFromString(DescribeMask(scene.GetSecret(i))));
+    }
+    if (hasDamage) Damage(clip, first);
+    const CmClip sound = mHasSound ? MakeSound(begin + 3, count * mInterval) : CmClip();
+    soundPackets += sound.size();
+    Store(clip, sound);
+    const CmClip all = Merge(clip, sound);
+    live.insert(live.end(), all.begin(), all.end());
+    if (isClockSetBack) return;
+    if (Draw(2) == 0)
+        script.AddRecords(clip);
+    else
+        script.AddPieces(clip, mRecordLength);
+}
+
+CmClip CmRandomRecording::FilmScene(const SmScene& scene, int count) {
+    const int scale = Pick({1, 1, 2});
+    SmVideoClipOptions options{.codec = mCodec,
+                               .width = 64 * scale,
+                               .height = 48 * scale,
+                               .pictures = count,
+                               .groupLength = mGroupLength,
+                               .bPictures = mBPictures};
+    // The gray levels must survive.
+    const bool hasQuality = mCodec == SmVideoCodec::H264 || mCodec == SmVideoCodec::H265;
+    options.arguments = hasQuality ? std::vector<std::string>{"-crf", "12"} : std::vector<std::string>{"-q:v", "2"};
+    if (mHasOpenGroups)
+        options.arguments.insert(
+            options.arguments.end(),
+            {"-x265-params",
+             "log-level=none:pools=none:frame-threads=1:scenecut=0:open-gop=1:repeat-headers=1:info=0"});
+    Film(scene, options);
+    const CmClip clip = MakeVideoClip(options);
+    return mHasSetsOnce ? KeepFirstParameterSets(clip) : clip;
+}
+
+CmClip CmRandomRecording::MakeSound(std::int64_t begin, std::int64_t length) {
+    CmClip sound =
+        MakeAudioClip({.milliseconds = static_cast<int>(std::min<std::int64_t>(length, 300'000)), .beginTime = begin});
+    if (Draw(2) == 0)  // The microphone is silent for a while.
+        sound.erase(sound.begin() + std::ssize(sound) / 4, sound.begin() + std::ssize(sound) * 3 / 4);
+    return sound;
+}
+
+// Garbles a picture. Those that depend on it are in the same group.
+void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
+    std::size_t hit = static_cast<std::size_t>(Draw(static_cast<int>(clip.size())));
+    if (clip[hit].keyFrame && mHasSetsOnce) return;
+    diary << ", damaged at " << hit;
+    std::fill(clip[hit].bytes.begin() + static_cast<std::ptrdiff_t>(clip[hit].headerLength), clip[hit].bytes.end(),
+              0x55);
+    while (!clip[hit].keyFrame) --hit;
+    do table.pictures[first + hit].isDamaged = camera.pictures[first + hit].isDamaged = true;
+    while (++hit < clip.size() && !clip[hit].keyFrame);
+}
+
+void CmRandomRecording::Store(const CmClip& video, const CmClip& sound) {
+    CmTestRecording recording(mServer, "gate");
+    CmClip record;
+    const auto flush = [&] {
+        if (!record.empty()) recording.Add(std::exchange(record, {}), mRecordLength);
+    };
+    auto nextSound = sound.begin();
+    const auto storeSoundUntil = [&](std::int64_t time) {
+        for (; nextSound != sound.end() && nextSound->time < time; ++nextSound) {
+            flush();
+            recording.Add({*nextSound});
+        }
+    };
+    for (const SmClipPacket& packet : video) {
+        storeSoundUntil(packet.time);
+        if (packet.keyFrame || record.size() == mRecordLength) flush();
+        record.push_back(packet);
+    }
+    flush();
+    storeSoundUntil(std::numeric_limits<std::int64_t>::max());
+}
+
+}  // namespace NmTesting

@@ -1,0 +1,76 @@
+// What a seed describes: a recording in a database, a camera that sends the same, and plain lists of the pictures that
+// a host must get from them.
+#pragma once
+
+#include <list>
+#include <random>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "Testing/RecordedSource.h"
+#include "Toolkits/Simulation/Scene.h"
+#include "Toolkits/Storage/Testing/TestStorage.h"
+
+namespace NmTesting {
+
+struct SmPicture {
+    std::int64_t time = 0;
+    CmCells cells{};
+    bool isKeyFrame = true;
+    bool isDamaged = false;  // It may be missing, or show anything but what a mask hides.
+    const SmScene* scene = nullptr;
+};
+using CmPictures = std::vector<SmPicture>;
+
+// A source and its pictures, in the order in which they are played, under their masks.
+struct SmSource {
+    std::string description;
+    CmPictures pictures;
+    bool hidesSecrets = false;
+};
+
+class CmRandomRecording {
+public:
+    explicit CmRandomRecording(std::uint64_t seed);
+
+    int Draw(int count) { return static_cast<int>(mRandom() % static_cast<unsigned>(count)); }
+    template <class Value = std::string>
+    Value Pick(std::initializer_list<Value> values) {
+        return values.begin()[Draw(static_cast<int>(values.size()))];
+    }
+    // Lets the camera send everything once more, and the beginning of another recording.
+    void SendLive();
+    // Decoders hold the last pictures back until others follow.
+    CmClip MakeNextGroup();
+
+    SmSource table, camera;  // The camera can also be played, unless its clock was set back.
+    bool isClockSetBack = false;
+    bool hasDamage = false;
+    std::size_t soundPackets = 0;  // Of 40 ms each.
+    std::int64_t end = 0;
+    CmSourceScript script;     // The camera's.
+    CmClip live;               // What the camera sends.
+    std::ostringstream diary;  // What was drawn.
+
+private:
+    void Record(std::int64_t begin, int count);
+    CmClip FilmScene(const SmScene& scene, int count);
+    CmClip MakeSound(std::int64_t begin, std::int64_t length);
+    void Damage(CmClip& clip, std::size_t first);
+    void Store(const CmClip& video, const CmClip& sound);
+
+    std::mt19937 mRandom;
+    const CmTestServer mServer;
+    CmClip mNextGroup;
+    std::int64_t mNextTime = 0;
+    std::list<SmScene> mScenes;
+    std::uint32_t mCodec;
+    int mGroupLength, mBPictures = 0;
+    std::int64_t mInterval;
+    std::size_t mRecordLength;
+    bool mHasSetsOnce, mHasOpenGroups, mHasSound;
+    SmHalf mSecret, mTableMask;
+};
+
+}  // namespace NmTesting

@@ -1,0 +1,537 @@
+// Sends random recordings through random chains of toolkits, and compares what comes out with what was put in. The
+// fixed seeds are quick and always run. `./check --simulate SECONDS [SEED]` draws as many others as there is time for.
+// A failure prints its seed, what was drawn and the last steps.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <ctime>
+#include <filesystem>
+#include <map>
+#include <set>
+
+#include "Toolkits/Export/ExportsForTests.h"
+#include "Toolkits/Export/MatroskaExport/MKVExportToolkit.h"
+#include "Toolkits/Export/StillImages/QVStillImageExportToolkit.h"
+#include "Toolkits/Renderer/Toolkit/HostForTests.h"
+#include "Toolkits/Simulation/RandomRecording.h"
+
+namespace {
+
+using namespace NmTesting;
+using namespace NmToolkit;
+
+constexpr std::int64_t Patience = 120'000;
+
+std::string Describe(const std::string& provider, const std::string& settings) {
+    return "<toolkit type='source'><provider>" + provider + "</provider><config>" + settings + "</config></toolkit>";
+}
+
+// Wraps a source in a stage, which is given with its settings.
+std::string Wrap(const std::string& stage, const std::string& source) {
+    return Describe("zkr", "<" + stage + ">" + source + "</" + stage.substr(0, stage.find(' ')) + ">");
+}
+
+const std::string LongQueue = "<max_queue_length>100000</max_queue_length>";
+
+std::string Fork(const std::string& source, const std::string& settings) {
+    return Describe("zfork", "<get_branch>" + Describe("zfork", settings + source) + "</get_branch>");
+}
+
+// The stages below leave every picture in its place.
+
+std::string WrapCodedVideo(CmRandomRecording& drawn, std::string source) {
+    for (int stages = drawn.Draw(3); stages > 0; --stages)
+        source = Wrap(drawn.Pick({"set_property name='label' value='x'", "set_onvif_properties",
+                                  "skip_to_catch_up enable='false'", "stream_motion_detection"}),
+                      source);
+    return source;
+}
+
+std::string WrapPictures(CmRandomRecording& drawn, std::string source) {
+    const bool isKeyFramesOnly = source.find("key_frames") != std::string::npos;
+    for (int stages = drawn.Draw(3); stages > 0; --stages) {
+        const std::string stage = drawn.Pick(
+            {"image_resize width='128' height='72'", "image_boxed_resize width='160' height='160'",
+             "image_color_format_convert format='Gray'", "image_color_format_convert format='BGR24'",
+             "image_color_format_convert format='YCbCr422_Planar'", "median_filter", "jpeg_encoder quality='95'"});
+        if (isKeyFramesOnly && stage.starts_with("jpeg")) continue;
+        source = Wrap(stage, source);
+        if (stage.starts_with("jpeg")) source = Wrap("video_decoder", source);
+    }
+    return source;
+}
+
+// Adds the item if it is a picture. What is left of a damaged one may be empty.
+void AddPicture(CmPictures& pictures, const ImData& item) {
+    const auto* const image = dynamic_cast<const ImImage*>(&item);
+    if (image != nullptr && image->GetWidth() != 0) pictures.push_back({item.GetBeginTimeStamp(), Look(*image)});
+}
+
+enum class SmLosses { Forbidden, Allowed };
+
+void ExpectPictures(const CmPictures& actual, const SmSource& source, const CmPictures& expected,
+                    SmLosses losses = SmLosses::Forbidden) {
+    for (const SmPicture& each : actual)
+        EXPECT_FALSE(source.hidesSecrets && ShowsSecret(each.cells)) << "uncovered at " << each.time - ClipBeginTime;
+    auto next = actual.begin();
+    for (const SmPicture& each : expected) {
+        const bool isHere = next != actual.end() && next->time == each.time;
+        if (isHere && (each.isDamaged || IsSame(next->cells, each.cells))) {
+            ++next;
+        } else if (!each.isDamaged && (isHere || losses == SmLosses::Forbidden)) {
+            ADD_FAILURE() << "Picture " << &each - expected.data() << " of " << expected.size() << ", at "
+                          << each.time - ClipBeginTime << " ms, is missing or wrong. There is "
+                          << (next == actual.end() ? "none"
+                              : isHere             ? "another one of that time:" + NmTesting::Describe(next->cells) +
+                                             "\ninstead of" + NmTesting::Describe(each.cells)
+                                       : "one at " + std::to_string(next->time - ClipBeginTime));
+            return;
+        }
+    }
+    EXPECT_EQ(actual.end() - next, 0) << "pictures too many";
+}
+
+// Damaged records may throw, and playback goes on behind them.
+template <class Function>
+void Visit(CmTestPlayer& player, const Function& visit) {
+    ImData* item = nullptr;
+    try {
+        player->GetData(item);
+    } catch (const ImStreamError&) {
+    }
+    if (item != nullptr) visit(*std::unique_ptr<ImData>(item));
+}
+
+void PlayBothWays(CmTestPlayer& player, const SmSource& source, const CmPictures& expected) {
+    CmPictures forward, backward;
+    constexpr int mostSteps = 50'000;  // More than any recording has records.
+    int steps = 0;
+    for (auto status = player->MoveFirst(); status == StatusSuccess; status = player->MoveNext()) {
+        ASSERT_LT(++steps, mostSteps) << "Playback forward does not end";
+        Visit(player, [&](const ImData& item) { AddPicture(forward, item); });
+    }
+    steps = 0;
+    for (auto status = player->MoveLast(); status == StatusSuccess; status = player->MovePrevious()) {
+        ASSERT_LT(++steps, mostSteps) << "Playback backward does not end";
+        Visit(player, [&](const ImData& item) { AddPicture(backward, item); });
+    }
+    std::reverse(backward.begin(), backward.end());
+    {
+        SCOPED_TRACE("forward");
+        ExpectPictures(forward, source, expected);
+    }
+    SCOPED_TRACE("backward");
+    ExpectPictures(backward, source, expected);
+}
+
+// Searches for times, and steps to and fro.
+void PlayAtRandom(CmTestPlayer& player, CmRandomRecording& drawn, const SmSource& source) {
+    const CmPictures& pictures = source.pictures;
+    const int count = static_cast<int>(pictures.size());
+    for (int run = 0; run < 15; ++run) {
+        int at = drawn.Draw(count);
+        const std::int64_t time = pictures[static_cast<std::size_t>(at)].time + drawn.Draw(2);
+        const std::string move = "from " + std::to_string(at);
+        ASSERT_EQ(player->MoveTo(time, MoveToMode::TimeOrBefore), StatusSuccess) << move;
+        const int step = drawn.Draw(2) == 0 ? 1 : -1;
+        for (int steps = drawn.Draw(30); steps > 0 && at + step >= 0 && at + step < count; --steps, at += step)
+            ASSERT_EQ(step > 0 ? player->MoveNext() : player->MovePrevious(), StatusSuccess) << move << " at " << at;
+        CmPictures actual;
+        AddPicture(actual, *player.Get());
+        SCOPED_TRACE(move + " to " + std::to_string(at));
+        ExpectPictures(actual, source, {pictures[static_cast<std::size_t>(at)]});
+    }
+}
+
+void Play(CmRandomRecording& drawn, const SmSource& source) {
+    for (const std::string stage :
+         {"video_decoder", "conditional_video_decoder pass_format='mpeg2'", "key_frames_only_video_decoder"}) {
+        const std::string chain = WrapPictures(drawn, Wrap(stage, WrapCodedVideo(drawn, source.description)));
+        SCOPED_TRACE(chain);
+        CmTestPlayer player(chain);
+        CmPictures expected = source.pictures;
+        const bool isKeyFramesOnly = stage.starts_with("key");
+        if (isKeyFramesOnly) std::erase_if(expected, [](const SmPicture& each) { return !each.isKeyFrame; });
+        PlayBothWays(player, source, expected);
+        if (!isKeyFramesOnly && !drawn.hasDamage && !drawn.isClockSetBack) PlayAtRandom(player, drawn, source);
+    }
+}
+void PlayTable(CmRandomRecording& drawn) { Play(drawn, drawn.table); }
+void PlayCamera(CmRandomRecording& drawn) {
+    if (!drawn.isClockSetBack) Play(drawn, drawn.camera);
+}
+
+// Reads one item, and adds it if it is a picture. A damaged one may throw.
+bool TryRead(ImLiveSourceToolkit& live, CmPictures& pictures, std::int64_t timeout = 0) {
+    ImData* item = nullptr;
+    try {
+        live.GetLiveData(item, timeout);
+    } catch (const ImStreamError&) {
+    }
+    if (item != nullptr) AddPicture(pictures, *std::unique_ptr<ImData>(item));
+    return item != nullptr;
+}
+
+// Reads up to that time.
+void ReadUntil(ImLiveSourceToolkit& live, std::int64_t end, CmPictures& pictures) {
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::milliseconds(Patience);
+    while (pictures.empty() || pictures.back().time < end)
+        if (!TryRead(live, pictures, /*timeout=*/1000) && std::chrono::steady_clock::now() > limit)
+            throw std::runtime_error("No more pictures after " + std::to_string(pictures.size()));
+}
+
+// Reads up to the end of the recording.
+void Watch(CmRandomRecording& drawn, ImLiveSourceToolkit& live) {
+    CmPictures pictures;
+    ReadUntil(live, drawn.end, pictures);
+    pictures.pop_back();
+    ExpectPictures(pictures, drawn.camera, drawn.camera.pictures);
+}
+
+std::shared_ptr<ImLiveSourceToolkit> Start(const std::string& description) {
+    const std::shared_ptr live = Create<ImLiveSourceToolkit>(description);
+    live->ConnectSimple(Patience);
+    live->StartLiveStream(nullptr);
+    return live;
+}
+
+void WatchLive(CmRandomRecording& drawn) {
+    std::string source = drawn.camera.description;
+    for (int forks = drawn.Draw(3); forks > 0; --forks) source = Fork(WrapCodedVideo(drawn, source), LongQueue);
+    const std::string chain = WrapPictures(drawn, Wrap("video_decoder", source));
+    SCOPED_TRACE(chain);
+    const auto live = Start(chain);
+    drawn.SendLive();
+    Watch(drawn, *live);
+}
+
+// The host is held up now and then, so that a fork drops what does not fit into its short queue.
+void WatchWithLosses(CmRandomRecording& drawn) {
+    const std::string fork = Describe("zfork", drawn.Pick({"", "<buffer_current_gop/>"}) + drawn.camera.description),
+                      branch = Describe("zfork", "<get_branch>" + fork +
+                                                     drawn.Pick({"", "<on_overflow_skip_to_most_recent_gop/>"}) +
+                                                     "</get_branch>");
+    SCOPED_TRACE(branch);
+    const auto live = Start(Wrap("video_decoder", branch));
+    CmPictures pictures;
+    const auto send = [&](const SmClipPacket& packet, int reads) {
+        drawn.script.PushLive(packet);
+        if (reads != 0) drawn.script.AwaitLiveQueueEmpty();
+        while (--reads >= 0) TryRead(*live, pictures);
+    };
+    for (const SmClipPacket& packet : drawn.live) send(packet, drawn.Draw(5) == 0 ? drawn.Draw(10) : 0);
+    while (pictures.empty() || pictures.back().time < drawn.end)
+        for (const SmClipPacket& packet : drawn.MakeNextGroup()) send(packet, 5);
+    std::erase_if(pictures, [&](const SmPicture& each) { return each.time >= drawn.end; });
+    // A picture that follows a lost one may be built on an older one.
+    CmPictures expected = drawn.camera.pictures;
+    for (SmPicture& each : expected) each.isDamaged |= !each.isKeyFrame;
+    ExpectPictures(pictures, drawn.camera, expected, SmLosses::Allowed);
+}
+
+const std::string ImposedMask = "set_property name='Privacy_Mask' value='1x1;0' value_update_key='mask'";
+constexpr char WholePicture[] = "1x1;1";
+
+std::string ForkWithMask(const CmRandomRecording& drawn) {
+    return Describe("zfork", "<get_branch>" +
+                                 Describe("zfork", LongQueue + Wrap(ImposedMask, drawn.camera.description)) +
+                                 "<forward_configuration_update key='mask'/></get_branch>");
+}
+
+bool IsBlack(const CmCells& cells) {
+    return std::all_of(cells.begin(), cells.end(), [](int luma) { return luma < 30; });
+}
+
+// A new mask also covers what a fork, a decoder or a tile holds, and survives a lost connection.
+void UpdateMask(CmRandomRecording& drawn) {
+    const bool hasFork = drawn.Draw(2) == 0, isReachable = hasFork || drawn.Draw(2) == 0;
+    const auto live =
+        Start(Wrap("video_decoder", hasFork ? ForkWithMask(drawn) : Wrap(ImposedMask, drawn.camera.description)));
+    drawn.SendLive();
+    CmPictures pictures;
+    if (drawn.Draw(2) == 0) ReadUntil(*live, ClipBeginTime, pictures);
+    pictures.clear();
+    if (!isReachable) drawn.script.Fail(SmCall::Update, {.times = 1});
+    try {
+        live->UpdateConfiguration("mask", WholePicture);
+        EXPECT_TRUE(isReachable);
+    } catch (const ImNotConnectedError&) {
+        live->Disconnect();
+        live->ConnectSimple(Patience);
+        live->StartLiveStream(nullptr);
+    }
+    if (hasFork) {  // It has applied the update when it reads on.
+        drawn.script.AwaitCalls(SmCall::Update, 1);
+        drawn.script.AwaitCalls(SmCall::GetLiveData, drawn.script.CountCalls(SmCall::GetLiveData) + 1);
+    }
+    ReadUntil(*live, drawn.end, pictures);
+    for (const SmPicture& each : pictures) EXPECT_TRUE(IsBlack(each.cells)) << "at " << each.time - ClipBeginTime;
+}
+
+void UpdateMaskOfTile(CmRandomRecording& drawn) {
+    CmTestHost host;
+    const int id = host.Connect(ForkWithMask(drawn));
+    host->DoLive(id, ImRendererToolkit::UnlimitedFrameRate);
+    drawn.SendLive();
+    host.Await(id, [](const SmTile& tile) { return !tile.pictures.empty(); });
+    const bool isFrozen = drawn.Draw(2) == 0;
+    SCOPED_TRACE(isFrozen ? "frozen" : "live");
+    if (isFrozen) host->DoLive(id, ImRendererToolkit::LiveOff);
+    host->UpdateSourceConfiguration(id, "mask", WholePicture);
+    host.Await(id, [](const SmTile& tile) { return tile.isBlank || IsBlack(Look(tile.pictures.back())); });
+}
+
+void Record(CmRandomRecording& drawn) {
+    if (drawn.isClockSetBack) return;  // A recorder gives its pictures rising times.
+    std::string source = WrapCodedVideo(drawn, drawn.camera.description);
+    if (drawn.Draw(2) == 0) source = Wrap("jpeg_encoder quality='95'", Wrap("video_decoder", source));
+    const std::string queue = drawn.Pick({"", "<threaded_queue max_size='100'/>"});
+    SCOPED_TRACE(queue + source);
+    const auto dictionary = Create<ImDictionaryToolkit>(Describe("qtd", ""));
+    dictionary->Add("pipe", Describe("zfork", "<pipe/>" + LongQueue));
+    const std::string pipe = Describe("qtd", "<lookup name='pipe'/>");
+    {
+        const auto live = Start(Wrap("video_decoder", Describe("zfork", "<get_branch>" + pipe + "</get_branch>")));
+        const auto recorder = Create<ImCompositeToolkit>(
+            Describe("chrec", "<source>" + source + "</source><sink>" +
+                                  Describe("zfork", "<get_sink>" + pipe + "</get_sink>") + "</sink>" + queue));
+        drawn.SendLive();
+        Watch(drawn, *live);
+    }
+    dictionary->Remove("pipe");
+}
+
+void DetectMotion(CmRandomRecording& drawn) {
+    const int interval = drawn.Pick({0, 250, 1000});
+    const std::string stage = "stream_motion_detection on_level='0.01' off_level='0.005' span_minimum_interval='" +
+                              std::to_string(interval) + "'";
+    SCOPED_TRACE(stage);
+    const auto live = Create<ImLiveSourceToolkit>(Wrap(stage, drawn.camera.description));
+    std::set<std::string> provided;
+    live->Connect({PropertyKeys::HasMotion}, provided, Patience);
+    live->StartLiveStream(nullptr);
+    drawn.SendLive();
+    bool hasMotion = false;
+    for (std::int64_t time = 0; time < drawn.end;) {
+        ImData* data = nullptr;
+        ASSERT_EQ(live->GetLiveData(data, Patience), StatusSuccess);
+        const std::unique_ptr<ImData> item(data);
+        time = item->GetBeginTimeStamp();
+        hasMotion |= time < drawn.end && ValueOf<ImBooleanProperty>(*item, PropertyKeys::HasMotion).value_or(false);
+    }
+    // Long intervals compare only key frames.
+    int compared = 0;
+    std::int64_t next = 0;
+    for (const SmPicture& each : drawn.camera.pictures) {
+        if (!each.isKeyFrame || each.time < next) continue;
+        ++compared;
+        next = each.time + interval;
+    }
+    EXPECT_TRUE(hasMotion || compared < 4);
+}
+
+void Listen(CmRandomRecording& drawn) {
+    if (drawn.soundPackets == 0) return;
+    CmTestPlayer player(Wrap("audio_decoder channels='1' sampling_rate='8000'", drawn.table.description));
+    std::uint64_t bytes = 0;
+    for (auto status = player->MoveFirst(); status == StatusSuccess; status = player->MoveNext())
+        Visit(player, [&](const ImData& item) {
+            if (dynamic_cast<const ImMediaDataVector*>(&item) == nullptr) return;
+            for (const ImMediaData* each : ElementsOf(item)) bytes += each->GetMediaBodySize();
+        });
+    const double expected = static_cast<double>(drawn.soundPackets) * 320 * 2;
+    EXPECT_NEAR(static_cast<double>(bytes), expected, 2000 + expected / 50);
+}
+
+// Decodes one video track of a file, or a series of image files.
+CmPictures ReadPictures(const std::vector<std::string>& input, int track = 0) {
+    const CmTemporaryFolder folder;
+    std::vector<std::string> arguments{"-copyts"};
+    arguments.insert(arguments.end(), input.begin(), input.end());
+    arguments.insert(arguments.end(),
+                     {"-map", "0:v:" + std::to_string(track), "-fps_mode", "passthrough", "-enc_time_base", "1:1000",
+                      "-vf", "scale=64:48:flags=neighbor,format=gray", "-c:v", "rawvideo", "-f", "tee",
+                      "[f=data]" + folder / "pixels" + "|[f=framecrc]" + folder / "times"});
+    RunFfmpeg(arguments);
+    const std::string pixels = ReadText(folder / "pixels");
+    std::istringstream times(ReadText(folder / "times"));
+    CmPictures pictures;
+    for (std::string line; std::getline(times, line);) {
+        if (line.starts_with('#')) continue;
+        const std::size_t begin = pictures.size() * 64 * 48;
+        const CmCells cells = Look([&](double x, double y) {
+            const std::size_t pixel = static_cast<std::size_t>(y * 48) * 64 + static_cast<std::size_t>(x * 64);
+            return 16 + static_cast<std::uint8_t>(pixels.at(begin + pixel)) * 219.0 / 255;
+        });
+        pictures.push_back({std::stoll(line.substr(line.find(',') + 1)), cells});
+    }
+    return pictures;
+}
+
+// What ordinary players find in a file.
+struct SmFilm {
+    SmFilm(const std::string& file, std::int64_t begin) {
+        std::istringstream lines(RunFfmpeg({"-i", file, "-map", "0", "-c", "copy", "-f", "framecrc", "-"}));
+        std::set<int> soundTracks;
+        int videoTracks = 0;
+        const std::string typeLine = "#media_type ";
+        for (std::string line; std::getline(lines, line);) {
+            if (line.starts_with(typeLine) && line.ends_with("audio"))
+                soundTracks.insert(std::stoi(line.substr(typeLine.size())));
+            else if (line.starts_with(typeLine))
+                ++videoTracks;
+            else if (!line.starts_with('#') && soundTracks.contains(std::stoi(line)))
+                ++soundPackets;
+        }
+        while (--videoTracks >= 0)
+            for (SmPicture picture : ReadPictures({"-i", file}, videoTracks)) {
+                picture.time += begin;
+                pictures.push_back(picture);
+            }
+        std::sort(pictures.begin(), pictures.end(), [](const auto& a, const auto& b) { return a.time < b.time; });
+    }
+
+    CmPictures pictures;
+    std::size_t soundPackets = 0;
+};
+
+const SmSource& PickSource(CmRandomRecording& drawn) {
+    return drawn.isClockSetBack || drawn.Draw(2) == 0 ? drawn.table : drawn.camera;
+}
+
+void ExportFilm(CmRandomRecording& drawn) {
+    const SmSource& source = PickSource(drawn);
+    const CmTemporaryFolder folder;
+    const std::string file = folder / "film.mkv",
+                      settings = "<file>" + file + "</file>" + drawn.Pick({"", "<force_transcoding/>"}) +
+                                 DescribeSpan(-1000, drawn.end - ClipBeginTime + 100'000) +
+                                 DescribeTrack(WrapCodedVideo(drawn, source.description)) +
+                                 (drawn.soundPackets != 0 ? DescribeTrack(drawn.table.description, "audio") : "");
+    SCOPED_TRACE(settings);
+    CmMKVExportToolkit toolkit(DescribeExport("mkv", settings));
+    ASSERT_EQ(RunExport(toolkit), StatusSuccess);
+    SmFilm film(file, ClipBeginTime - 1000);
+    if (drawn.isClockSetBack) {  // One recording follows the other.
+        if (drawn.hasDamage) return;
+        for (std::size_t i = 0; i < std::min(film.pictures.size(), source.pictures.size()); ++i)
+            film.pictures[i].time = source.pictures[i].time;
+    }
+    ExpectPictures(film.pictures, source, source.pictures);
+    EXPECT_EQ(film.soundPackets, drawn.soundPackets);
+}
+
+void ExportStillImages(CmRandomRecording& drawn) {
+    const SmSource& source = PickSource(drawn);
+    const CmTemporaryFolder folder;
+    const std::string settings = "<codec_name>JPEG</codec_name><time_zone>UTC</time_zone><directory>" +
+                                 folder.GetPath() + "</directory>" +
+                                 DescribeSpan(-1000, drawn.end - ClipBeginTime + 100'000) +
+                                 DescribeTrack(WrapCodedVideo(drawn, source.description));
+    SCOPED_TRACE(settings);
+    CmQVStillImageExportToolkit toolkit(DescribeExport("qvsi", settings));
+    ASSERT_EQ(RunExport(toolkit), StatusSuccess);
+
+    std::set<std::string> names;
+    for (const auto& file : std::filesystem::directory_iterator(folder.GetPath())) names.insert(file.path().filename());
+    CmPictures pictures = ReadPictures({"-f", "image2", "-pattern_type", "glob", "-i", folder / "*.jpg"});
+    ASSERT_EQ(pictures.size(), names.size());
+    auto picture = pictures.begin();
+    for (const std::string& name : names) {
+        std::tm fields{};
+        const char* const milliseconds = strptime(name.c_str(), "%Y%m%d%H%M%S", &fields);
+        (picture++)->time = timegm(&fields) * std::int64_t{1000} + std::atoi(milliseconds);
+    }
+    CmPictures expected = source.pictures;
+    std::stable_sort(expected.begin(), expected.end(), [](const auto& a, const auto& b) { return a.time < b.time; });
+    ExpectPictures(pictures, source, expected);
+}
+
+// A signed table in a folder of its own, which is played like any other.
+void ExportTable(CmRandomRecording& drawn) {
+    SmSource source = PickSource(drawn);
+    const CmTemporaryFolder folder;
+    const std::string settings = "<bank_path>" + folder / "evidence" + "</bank_path><table><name>gate</name></table>" +
+                                 "<signing exported_signatures='generate'/>" +
+                                 DescribeSpan(-1000, drawn.end - ClipBeginTime + 100'000) +
+                                 DescribeTrack(WrapCodedVideo(drawn, source.description));
+    SCOPED_TRACE(settings);
+    ImData* result = nullptr;
+    std::string table;
+    const auto toolkit = Create<ImExportToolkit>(DescribeExport("qvks", settings));
+    try {
+        ASSERT_EQ(toolkit->Export(result, &table), StatusSuccess);
+    } catch (const ImStreamError&) {  // A damaged picture may hide something, but cannot be masked.
+        if (drawn.hasDamage) return;
+        throw;
+    }
+    delete result;
+    CmTestPlayer player(Wrap("video_decoder", table));
+    PlayBothWays(player, source, source.pictures);
+}
+
+void MoveTile(CmRandomRecording& drawn) {
+    if (drawn.hasDamage || drawn.isClockSetBack) return;
+    const SmSource& source = PickSource(drawn);
+    const std::string chain = WrapCodedVideo(drawn, source.description);
+    SCOPED_TRACE(chain);
+    CmTestHost host;
+    const int id = host.Connect(chain);
+    for (int moves = 0; moves < 10; ++moves) {
+        const auto& expected = source.pictures[static_cast<std::size_t>(drawn.Draw(std::ssize(source.pictures)))];
+        host->MoveTo(id, expected.time);
+        const SmTile tile = host.AwaitPicture(id, expected.time);
+        ExpectPictures({{expected.time, Look(tile.pictures.back())}}, source, {expected});
+    }
+}
+
+constexpr struct {
+    const char* name;
+    void (*walk)(CmRandomRecording&);
+} Roads[] = {{"playback of the table", PlayTable},
+             {"playback of the camera", PlayCamera},
+             {"live video", WatchLive},
+             {"live video with losses", WatchWithLosses},
+             {"new mask", UpdateMask},
+             {"new mask of a tile", UpdateMaskOfTile},
+             {"recorder", Record},
+             {"motion", DetectMotion},
+             {"sound", Listen},
+             {"film", ExportFilm},
+             {"still images", ExportStillImages},
+             {"evidence", ExportTable},
+             {"tile", MoveTile}};
+
+void Simulate(std::uint64_t seed) {
+    CmRandomRecording drawn(seed);
+    SCOPED_TRACE("./check --simulate 1 " + std::to_string(seed) + " repeats this: " + drawn.diary.str());
+    for (const auto& [name, walk] : Roads) {
+        SCOPED_TRACE(name);
+        try {
+            walk(drawn);
+        } catch (const ImToolkitError& error) {
+            ADD_FAILURE() << error.GetDescription();
+        } catch (const std::exception& error) {
+            ADD_FAILURE() << error.what();
+        }
+    }
+}
+
+class Recording : public testing::TestWithParam<std::uint64_t> {};
+
+TEST_P(Recording, ArrivesWhole) { Simulate(GetParam()); }
+INSTANTIATE_TEST_SUITE_P(Of, Recording, testing::Values(1, 2, 3));
+
+TEST(NewSimulations, ArriveWhole) {
+    const char* const seconds = std::getenv("SIMULATION_SECONDS");
+    if (seconds == nullptr) GTEST_SKIP() << "./check --simulate runs this.";
+    const char* const first = std::getenv("SIMULATION_SEED");
+    using CmClock = std::chrono::steady_clock;
+    const auto end = CmClock::now() + std::chrono::seconds(std::atoi(seconds));
+    std::uint64_t seed = first != nullptr ? std::strtoull(first, nullptr, 10) : std::random_device()();
+    do Simulate(seed++);
+    while (!HasFailure() && CmClock::now() < end);
+}
+
+}  // namespace
