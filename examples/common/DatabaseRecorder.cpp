@@ -125,13 +125,25 @@ void Stamp(std::string& request, std::size_t packet, std::int64_t time, std::int
     write(PictureTime, static_cast<std::uint64_t>(time));
 }
 
-// Identifies a packet by its first bytes. The times in them can have been changed before the packet was stored, so they
-// only count if the camera does not number its packets.
-std::size_t Hash(std::string_view packet) {
-    std::string bytes(packet.substr(0, HashedBytes));
-    if (IsVideo(packet) && ReadNumber(packet.substr(SequenceNumber, 2)) != 0)
-        std::fill_n(bytes.begin() + StreamTime, PictureTime + TimeSize - StreamTime, '\0');
-    return std::hash<std::string>()(bytes);
+// Identifies the packets of a record by their first bytes. The times in them can have been changed before they were
+// stored, so they only count if the camera does not number its packets.
+std::vector<std::size_t> Hash(const std::vector<std::string_view>& record) {
+    const bool isNumbered = std::any_of(record.begin(), record.end(), [](std::string_view packet) {
+        return IsVideo(packet) && ReadNumber(packet.substr(SequenceNumber, 2)) != 0;
+    });
+    std::vector<std::size_t> hashes;
+    for (const std::string_view packet : record) {
+        std::string bytes(packet.substr(0, HashedBytes));
+        if (isNumbered && IsVideo(packet))
+            std::fill_n(bytes.begin() + StreamTime, PictureTime + TimeSize - StreamTime, '\0');
+        hashes.push_back(std::hash<std::string>()(bytes));
+    }
+    return hashes;
+}
+std::vector<std::size_t> Hash(const std::vector<ImMediaData*>& record) {
+    std::vector<std::string_view> packets;
+    for (const ImMediaData* packet : record) packets.push_back(GetView(*packet));
+    return Hash(packets);
 }
 
 template <class Result>
@@ -303,7 +315,8 @@ void CmTableRecorder::ReadEnd() {
          isThere = move(SmRequest::MovePrevious)) {
         const std::vector<std::string> packets =
             mConnection.GetRecord(SmPacket(SmRequest::GetRecords).U32(cursor).U32(1).U32(media).bytes);
-        for (auto packet = packets.rbegin(); packet != packets.rend(); ++packet) mHashes.push_front(Hash(*packet));
+        const std::vector<std::size_t> hashes = Hash(std::vector<std::string_view>(packets.begin(), packets.end()));
+        mHashes.insert(mHashes.begin(), hashes.begin(), hashes.end());
         hasKeyFrame = !packets.empty() && IsKeyFrame(packets.front());
     }
     CloseCursor(cursor);
@@ -330,10 +343,11 @@ std::uint32_t CmTableRecorder::GetColumnId(std::uint16_t kind, std::uint32_t cur
 
 std::ptrdiff_t CmTableRecorder::CountRepeated(const std::vector<ImMediaData*>& packets) const {
     if (packets.empty() || packets.front()->GetBeginTimeStamp() > std::max(mStored.latest, mPreviousEnd)) return 0;
-    const auto isNew = [&](const ImMediaData* packet) {
-        return std::find(mHashes.begin(), mHashes.end(), Hash(GetView(*packet))) == mHashes.end();
+    const std::vector<std::size_t> hashes = Hash(packets);
+    const auto isNew = [&](std::size_t hash) {
+        return std::find(mHashes.begin(), mHashes.end(), hash) == mHashes.end();
     };
-    return std::find_if(packets.begin(), packets.end(), isNew) - packets.begin();
+    return std::find_if(hashes.begin(), hashes.end(), isNew) - hashes.begin();
 }
 
 bool CmTableRecorder::IsOldSound(const ImMediaData& packet) const {
@@ -416,7 +430,8 @@ void CmTableRecorder::Add(const std::vector<ImMediaData*>& group) {
     mConnection.Call(request.bytes);
     mHasFailed = false;
     mStored = stored;
-    for (const ImMediaData* packet : packets) mHashes.push_back(Hash(GetView(*packet)));
+    const std::vector<std::size_t> hashes = Hash(packets);
+    mHashes.insert(mHashes.end(), hashes.begin(), hashes.end());
     while (mHashes.size() > RememberedPackets) mHashes.pop_front();
 }
 

@@ -452,7 +452,6 @@ TEST(TableRecorder, GoesOnWhenADiskThatWasFullAtAPauseHasRoomAgain) {
 TEST(TableRecorder, SkipsARepeatedGroupWhoseTimesWereChanged) {
     const CmReservedPort port;
     const CmTestServer server(port.Get());
-    const CmPayload payload(100, 1);
     for (const int firstGroup : {0, 1}) {
         NmExamples::CmDatabaseConnection connection(port.Get());
         NmExamples::CmTableRecorder table(connection, server.GetBank(), "gate", NmExamples::SmSigning::On);
@@ -460,8 +459,9 @@ TEST(TableRecorder, SkipsARepeatedGroupWhoseTimesWereChanged) {
             const std::int64_t begin = TimeOf(10 * group) - 300 * group;
             std::vector<CmItem> items;
             std::vector<ImMediaData*> packets;
+            const CmPayload payload(100, static_cast<std::uint8_t>(group));
             for (int i = 0; i < 10; ++i) {
-                const auto number = static_cast<std::uint16_t>(10 * group + i + 1);
+                const auto number = static_cast<std::uint16_t>(i);
                 items.push_back(
                     MakeItem(MakeVideoPacket(Codec::H264, payload, begin + i * PictureInterval, begin, number)));
                 packets.push_back(dynamic_cast<ImMediaData*>(items.back().get()));
