@@ -90,6 +90,33 @@ std::vector<std::string> SplitWords(const std::string& text) {
     return {std::istream_iterator<std::string>(words), {}};
 }
 
+std::string ToXml(const SmStickerSet& set) {
+    const auto attribute = [](const char* name, const std::string& value) {
+        return std::string(" ") + name + "=\"" + Encode(value) + '"';
+    };
+    std::string earlierRuns;
+    for (const std::string& run : set.runs)
+        if (&run != &set.runs.back()) earlierRuns += (earlierRuns.empty() ? "" : " ") + run;
+    std::string text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<stickers" + attribute("server", set.runs.back()) +
+                       attribute("version", "1") + attribute("after", earlierRuns) +
+                       attribute("synckey", set.syncKey.value_or(std::string())) + ">\n";
+    for (const SmStoredSticker& each : set.stickers) {
+        text += (each.deleted ? "  <deleted" : "  <sticker") + attribute("table", each.liveName) +
+                attribute("id", each.sticker.id);
+        if (!each.deleted)
+            text += attribute("begin", std::to_string(each.sticker.begin.GetTicks())) +
+                    attribute("end", std::to_string(each.sticker.end.GetTicks()));
+        text += attribute("changed", std::to_string(each.changed.GetTicks())) + attribute("by", each.run) + "/>\n";
+    }
+    for (const SmInheritedSticker& each : set.inherited)
+        text += "  <inherited" + attribute("table", each.liveName) + attribute("from", each.owner) +
+                attribute("id", each.id) + "/>\n";
+    for (const SmDeletedCamera& each : set.deletedCameras)
+        text += "  <deleted_camera" + attribute("bank", each.bank) + attribute("table", each.camera) +
+                attribute("time", std::to_string(each.time.GetTicks())) + "/>\n";
+    return text + "</stickers>";
+}
+
 }  // namespace
 
 std::optional<SmStickerSet> ReadStickerFile(const CmDirectory& bank, const char* name) {
@@ -126,31 +153,7 @@ std::optional<SmStickerSet> ReadStickerFile(const CmDirectory& bank, const char*
 bool HadNoStickers(const CmDirectory& bank) { return CmDatabaseStorage::FileExists(bank, NoStickersFileName); }
 
 void WriteStickerFile(const CmDirectory& bank, const SmStickerSet& set) {
-    const auto attribute = [](const char* name, const std::string& value) {
-        return std::string(" ") + name + "=\"" + Encode(value) + '"';
-    };
-    std::string earlierRuns;
-    for (const std::string& run : set.runs)
-        if (&run != &set.runs.back()) earlierRuns += (earlierRuns.empty() ? "" : " ") + run;
-    std::string text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<stickers" + attribute("server", set.runs.back()) +
-                       attribute("version", "1") + attribute("after", earlierRuns) +
-                       attribute("synckey", set.syncKey.value_or(std::string())) + ">\n";
-    for (const SmStoredSticker& each : set.stickers) {
-        text += (each.deleted ? "  <deleted" : "  <sticker") + attribute("table", each.liveName) +
-                attribute("id", each.sticker.id);
-        if (!each.deleted)
-            text += attribute("begin", std::to_string(each.sticker.begin.GetTicks())) +
-                    attribute("end", std::to_string(each.sticker.end.GetTicks()));
-        text += attribute("changed", std::to_string(each.changed.GetTicks())) + attribute("by", each.run) + "/>\n";
-    }
-    for (const SmInheritedSticker& each : set.inherited)
-        text += "  <inherited" + attribute("table", each.liveName) + attribute("from", each.owner) +
-                attribute("id", each.id) + "/>\n";
-    for (const SmDeletedCamera& each : set.deletedCameras)
-        text += "  <deleted_camera" + attribute("bank", each.bank) + attribute("table", each.camera) +
-                attribute("time", std::to_string(each.time.GetTicks())) + "/>\n";
-    text += "</stickers>";
-
+    const std::string text = ToXml(set);
     const bool hasStickers = std::ranges::any_of(set.stickers, [](const auto& each) { return !each.deleted; });
     if (hasStickers && HadNoStickers(bank)) {
         CmDatabaseStorage::DeleteFileIfExists(bank, NoStickersFileName);

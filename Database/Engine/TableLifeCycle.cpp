@@ -111,6 +111,23 @@ bool CmTableLifeCycle::DeleteTableUnlessLocked(const std::string& name) {
     return true;
 }
 
+// Returns the folders that wait for their repair and are to be deleted with the table.
+std::vector<NmFile::CmDirectory> CmTableLifeCycle::SelectRepairs(const CmTable& named, std::uint16_t options) const {
+    const std::string name = named.GetName();
+    const bool deletesNamed = (options & SmSelectTables::Table) != 0;
+    const bool isLocked = (options & SmSelectTables::IgnoreStickers) == 0 && mContext.MayBeLocked(name);
+    std::vector<NmFile::CmDirectory> repairs = mContext.waitingTables.FindRepairs(name);
+    std::erase_if(repairs, [&](const NmFile::CmDirectory& folder) {
+        const bool isSameBank = CmNameSet{named.GetParentPath()}.contains(folder.GetParentPath());
+        const auto option = isSameBank ? SmSelectTables::ArchivesInSameBank : SmSelectTables::ArchivesInOtherBanks;
+        const bool isSelected = (options & option) != 0;
+        if (deletesNamed && !isSelected) ThrowWouldOrphan(name);
+        if (deletesNamed && isLocked) ThrowLocked(name);
+        return !isSelected || isLocked;
+    });
+    return repairs;
+}
+
 void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t options) {
     CmArchiveMap& map = mContext.archiveMap;
     if (!map.AreStickersInitialized()) NM_THROW(CmDatabaseError, "Stickers has not been initialized");
@@ -122,15 +139,7 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
     const bool deletesNamed = (options & SmSelectTables::Table) != 0;
     // Check this before the first archive is deleted. Locked archives of a live table are left out of the plan.
     if (deletesNamed && !ignoreStickers && map.IsLocked(*named)) ThrowLocked(name);
-    std::vector<NmFile::CmDirectory> repairs = mContext.waitingTables.FindRepairs(name);
-    std::erase_if(repairs, [&](const NmFile::CmDirectory& folder) {
-        const bool isSameBank = CmNameSet{named->GetParentPath()}.contains(folder.GetParentPath());
-        const auto option = isSameBank ? SmSelectTables::ArchivesInSameBank : SmSelectTables::ArchivesInOtherBanks;
-        const bool isSelected = (options & option) != 0, isLocked = !ignoreStickers && mContext.MayBeLocked(name);
-        if (deletesNamed && !isSelected) ThrowWouldOrphan(name);
-        if (deletesNamed && isLocked) ThrowLocked(name);
-        return !isSelected || isLocked;
-    });
+    const std::vector<NmFile::CmDirectory> repairs = SelectRepairs(*named, options);
     for (const SmArchiveTableEntry& entry : plan.entries)
         if (const CmTablePtr table = mContext.tables.FindTable(entry.name)) CheckDeletable(*table);
     for (const NmFile::CmDirectory& folder : repairs) DeleteTableInRepair(folder, name);

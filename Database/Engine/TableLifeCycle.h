@@ -103,6 +103,7 @@ public:
     void ChangeTable(CmTable& table, RecoveryAction action, const std::function<void()>& change);
 
 private:
+    std::vector<NmFile::CmDirectory> SelectRepairs(const CmTable& named, std::uint16_t options) const;
     template <class Create>
     std::unique_ptr<CmTable> CreateUnregisteredTable(ImStorageBank& bank, const std::string& name,
                                                      const Create& create);
