@@ -22,7 +22,7 @@ constexpr std::uint16_t Everything =
 
 // Each picture says whose it is, and they have different sizes.
 std::string PayloadOf(const SmCamera& camera, std::size_t number) {
-    const std::string text = camera.label + " " + std::to_string(number) + std::string(number * 7919 % 1000, '.');
+    const std::string text = camera.label + " " + std::to_string(number) + std::string(number * 7919 % 10000, '.');
     const std::int64_t time = camera.expected.records[number].time.GetBegin().GetAsMilliseconds();
     const std::vector<std::uint8_t> picture(text.begin(), text.end());
     const auto packet = NmTesting::MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, picture, time, time).bytes;
@@ -91,8 +91,8 @@ void RestartRecorder(CmSite& site) { CloseRecorder(site, site.DrawCamera()); }
 // A clock without a battery says 1970 after a loss of power.
 void SetClock(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
-    const CmTimeSpan errors[] = {{},        {},        CmTimeSpan::FromSeconds(-3),
-                                 Hour * -1, Hour * 30, CmTimeStamp() + Hour - site.now};
+    const CmTimeSpan errors[] = {{},        {},        CmTimeSpan::FromSeconds(-3),    Hour * -1,
+                                 Hour * -8, Hour * 30, CmTimeStamp() + Hour - site.now};
     camera.clockError = site.DrawFrom(errors);
     site.Note(camera.name + " is wrong by " + std::to_string(camera.clockError.GetSeconds()) + " s");
 }
@@ -114,6 +114,7 @@ void DeleteCamera(CmSite& site) {
 
 void AddSticker(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
+    if (camera.expected.hasSizeLimit) return;  // What is locked would push out everything else.
     const std::vector<SmExpectedRecord>& records = camera.expected.records;
     const SmExpectedRecord& evidence =
         records[records.size() - 1 - static_cast<std::size_t>(site.Draw(100)) % records.size()];
@@ -136,27 +137,33 @@ void RemoveSticker(CmSite& site) {
     site.Note(camera.name + " " + id);
 }
 
+void BeginWaiting(CmSite& site, SmCamera& camera) {
+    site.database->Public_BeginBufferingRecordsOfTable(camera.recorder->GetTable());
+    camera.isWaiting = true;
+}
+
 void WaitForEvent(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
     if (camera.preBuffer.empty() || !camera.recorder) return;
-    camera.isWaiting =
-        site.Ask([&] { site.database->Public_BeginBufferingRecordsOfTable(camera.recorder->GetTable()); });
+    camera.isIdle = true;
+    site.Ask([&] { BeginWaiting(site, camera); });
     site.Note(camera.name);
 }
 
-// The hour before the event is kept. Older records may stay where they were written together with it.
+// The three hours before the event are kept. Older records may stay where they were written together with it.
 void CommitEvent(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
-    if (!camera.isWaiting) return;
-    const CmTimeStamp from = site.now + camera.clockError - Hour;
+    if (!camera.isWaiting || !camera.recorder) return;
+    const CmTimeStamp from = site.now + camera.clockError - Hour * 3;
     const bool isCommitted =
         site.Ask([&] { site.database->Public_CommitRecordsOfTable(camera.recorder->GetTable(), from); });
-    for (SmExpectedRecord& record : camera.expected.records)
-        if (record.fate == SmFate::Waiting) {
-            record.fate = isCommitted && record.time.GetBegin() >= from ? SmFate::Kept : SmFate::Unknown;
-            record.hasMotion = record.hasMotion && isCommitted;
-        }
-    camera.isWaiting = false;
+    for (SmExpectedRecord& record : camera.expected.records) {
+        if (record.fate != SmFate::Waiting) continue;
+        const bool isKept = isCommitted && record.time.GetBegin() >= from;
+        record.fate = camera.preBuffer == "disabled" ? SmFate::Deleted : isKept ? SmFate::Kept : SmFate::Unknown;
+        record.hasMotion = record.hasMotion && isCommitted;
+    }
+    camera.isIdle = camera.isWaiting = false;
     site.Note(camera.name);
 }
 
@@ -240,22 +247,19 @@ void OpenRecorder(CmSite& site, SmCamera& camera) {
         site.database.ConfigureTable(
             camera.name, "<prebuffer_mode>" + camera.preBuffer + "</prebuffer_mode><buffered_millisecs_to_keep>" +
                              std::to_string((Hour * 4).GetMilliseconds()) + "</buffered_millisecs_to_keep>");
+    if (camera.isIdle) BeginWaiting(site, camera);
 }
 
-// Drops the records that wait for an event. Closing stores all others.
+// Records that wait for an event may be dropped. Closing stores all others.
 void CloseRecorder(CmSite& site, SmCamera& camera) {
     std::vector<SmExpectedRecord>& records = camera.expected.records;
-    // While somebody has the table open, it keeps waiting for an event.
-    if (std::exchange(camera.isWaiting, false)) ClosePlayer(site, camera);
     camera.recorder.reset();
-    const bool isServerDown = site.disks.IsServerDown();
-    // A split can have taken a part of a pre-buffer on disk, which a later event may need.
-    const SmFate dropped = camera.preBuffer == "disk" ? SmFate::Unneeded
-                           : isServerDown             ? SmFate::Unknown
-                                                      : SmFate::Deleted;
+    camera.isWaiting = false;
+    // An event that follows soon can still need them.
+    const SmFate dropped = camera.preBuffer == "disabled" ? SmFate::Deleted : SmFate::Unneeded;
     for (SmExpectedRecord& record : records)
         if (record.fate == SmFate::Waiting) record.fate = dropped;
-    if (site.disks.power && isServerDown)
+    if (site.disks.power && site.disks.IsServerDown())
         for (std::size_t i = camera.firstAtRisk; i < records.size(); ++i) {
             if (records[i].fate == SmFate::Kept) records[i].fate = SmFate::Unknown;
             records[i].hasMotion = false;

@@ -20,7 +20,8 @@ struct SmCamera {
     std::string preBuffer;  // Where records wait for an event, or empty if it records all the time.
     std::string label = name;
     bool hasSettings = false;     // The server has confirmed them.
-    bool isWaiting = false;       // For an event.
+    bool isIdle = false;          // It waits for an event, also after a restart.
+    bool isWaiting = false;       // The table does so now.
     std::size_t firstAtRisk = 0;  // A power cut may take this record and all later ones.
     CmTimeSpan clockError{};
     int silentUntil = 0;  // The hour in which it sends something again.

@@ -95,11 +95,15 @@ void Search(CmSite& site, const SmCamera& camera, CmTable& table) {
     for (std::size_t i = records.size() - std::min<std::size_t>(records.size(), 100); i < records.size(); i += 10) {
         const CmTimeStamp time = records[i].time.GetBegin();
         if (site.disks.IsAnyAway() || !camera.expected.MustExist(records[i], site.now)) continue;
-        CmCursor* const cursor = site.database->Public_OpenArchiveTableReadCursor(table);
-        const CmColumnId media = cursor->GetColumnId(MediaColumnName);
-        if (!cursor->MoveTo(media, time, SmMoveMode::Nearest) || !cursor->GetTimeSlice(media).Contains(time))
-            Complain(camera, "has record " + std::to_string(i) + ", but a search doesn't find its time");
-        site.database->Public_CloseTableReadCursor(table, cursor);
+        for (const char* const column : {MediaColumnName, CommitSequenceColumnName, MotionColumnName}) {
+            if (column == MotionColumnName && !records[i].hasMotion) continue;
+            CmCursor* const cursor = site.database->Public_OpenArchiveTableReadCursor(table);
+            const CmColumnId id = cursor->GetColumnId(column);
+            if (!cursor->MoveTo(id, time, SmMoveMode::Nearest) || !cursor->GetTimeSlice(id).Contains(time))
+                Complain(camera,
+                         "has record " + std::to_string(i) + ", but a search doesn't find its time in " + column);
+            site.database->Public_CloseTableReadCursor(table, cursor);
+        }
     }
 }
 
@@ -119,9 +123,26 @@ void PlayCamera(CmSite& site) {
     site.Note(camera.name);
 }
 
+// Until all tables are repaired, something may be missing.
+void SearchCamera(CmSite& site) {
+    const SmCamera& camera = site.DrawCamera();
+    site.Ask([&] {
+        if (!site.database->Public_TableExists(camera.name, SmArchives::Exclude)) return;
+        const CmTablePtr table = site.database->Public_OpenTable(camera.name);
+        if (site.database->Public_GetRecordedTables(*table)) Search(site, camera, *table);
+        site.database->Public_CloseTable(table);
+    });
+    site.Note(camera.name);
+}
+
 }  // namespace
 
-std::vector<SmEvent> GetClientEvents() { return {{"Somebody plays a camera", 5, PlayCamera}}; }
+std::vector<SmEvent> GetClientEvents() {
+    return {
+        {"Somebody plays a camera", 5, PlayCamera},
+        {"Somebody searches a camera", 5, SearchCamera},
+    };
+}
 
 void GoOnWatching(CmSite& site, SmCamera& camera) {
     constexpr int steps = 5;

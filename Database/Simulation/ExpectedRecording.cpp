@@ -23,10 +23,10 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
         SmExpectedRecord& record = records[i];
         // Limits and stickers apply to whole tables, so what lies beside a limit may be kept or deleted.
         const CmTimeSlice table(record.time.GetBegin() - SplitLength, record.time.GetEnd() + SplitLength);
-        const bool mayBeThinned = isThinned && IsOlderThan(ThinningAge - SplitDelay, record, now) &&
+        const bool mayBeThinned = isThinned && IsOlderThan(GetThinningAge(), record, now) &&
                                   record.time.GetBegin() < lastPlayed + ThinningStep;
         const bool mayBeDeleted =
-            (IsOlderThan(MaxAge - SplitDelay, record, now) || mayBeThinned) && !IsLocked(record.time);
+            (IsOlderThan(GetDeletionAge(), record, now) || mayBeThinned) && !IsLocked(record.time);
         const bool mustBeDeleted = record.arrival < now - MaxAge - SplitLength * 2 && !IsLocked(table);
 
         const char* fault = nullptr;
@@ -66,7 +66,7 @@ std::string CmExpectedRecording::CompareExport(const std::vector<int>& exported,
 }
 
 bool CmExpectedRecording::MustExist(const SmExpectedRecord& record, CmTimeStamp now) const {
-    const CmTimeSpan limit = (isThinned ? ThinningAge : MaxAge) - SplitDelay;
+    const CmTimeSpan limit = isThinned ? GetThinningAge() : GetDeletionAge();
     return record.fate == SmFate::Kept && (!IsOlderThan(limit, record, now) || IsLocked(record.time));
 }
 

@@ -20,6 +20,7 @@ constexpr CmTimeSpan SplitLength = CmTimeSpan::FromMinutes(6 * 60);  // Recordin
 constexpr CmTimeSpan SplitDelay = CmTimeSpan::FromMinutes(60);       // They can be longer by this much.
 constexpr CmTimeSpan ThinningAge = CmTimeSpan::FromDays(1);  // Older pieces move to the archive, if the site has one.
 constexpr CmTimeSpan ThinningStep = CmTimeSpan::FromMinutes(90);  // The archive keeps one record of each step.
+constexpr CmTimeSpan SafeAge = CmTimeSpan::FromMinutes(6 * 60);   // The limit of a bank's size doesn't reach these.
 
 enum class SmFate {
     Unknown,   // A write or a deletion was interrupted. What the next comparison finds is final.
@@ -52,10 +53,15 @@ struct CmExpectedRecording {
     // From now on, nothing that the sticker covers may be deleted, unless that has happened already.
     void AddSticker(const std::string& id, const CmTimeSlice& time, CmTimeStamp now);
     bool IsLocked(const CmTimeSlice& time) const;
+    // Returns the age from which the archive may keep only some records.
+    CmTimeSpan GetThinningAge() const { return hasSizeLimit ? SafeAge : ThinningAge - SplitDelay; }
+    // Returns the age from which records may be deleted.
+    CmTimeSpan GetDeletionAge() const { return hasSizeLimit && !isThinned ? SafeAge : MaxAge - SplitDelay; }
 
     std::vector<SmExpectedRecord> records;  // A record's number is its index.
     std::map<std::string, CmTimeSlice> stickers;
     bool isThinned = false;
+    bool hasSizeLimit = false;
 };
 
 }  // namespace NmSimulation

@@ -9,6 +9,13 @@ namespace NmSimulation {
 
 using NmError::CmError;
 
+namespace {
+
+constexpr std::uint64_t SizeLimit = 1 << 20;
+constexpr std::uint64_t LiveTables = 1 << 20;  // They stay, whatever the limit is.
+
+}  // namespace
+
 CmSite::CmSite(std::uint64_t seed) : mRandom(seed) {
     for (const auto& events : {GetCameraEvents(), GetClientEvents(), GetExportEvents(), GetDiskEvents()})
         mEvents.insert(mEvents.end(), events.begin(), events.end());
@@ -17,21 +24,26 @@ CmSite::CmSite(std::uint64_t seed) : mRandom(seed) {
     database.configuration.tableSplit.maxTime = SplitLength;
     cameras.push_back({"Gate", 0, ""});
     cameras.push_back({"Door", 1, ""});
-    cameras.push_back({"Yard", 0, "memory"});
+    cameras.push_back({"Yard", 0, Draw(3) == 0 ? "disabled" : "memory"});
     cameras.push_back({"Roof", 1, "disk"});
     clock.SetWallTime(now);
     for (const SmDisk& disk : disks.all) std::filesystem::create_directories(GetPath(disk));
     StartServer();
-    const bool hasArchive = Draw(2) == 0;
+    const bool hasArchive = Draw(2) == 0, hasSizeLimit = Draw(3) == 0;
     const std::string link = database.LinkTo("archive", "<minimum_millisecs_between_records>" +
                                                             std::to_string(ThinningStep.GetMilliseconds()) +
                                                             "</minimum_millisecs_between_records>");
     for (const SmDisk& disk : disks.all) {
-        const bool isSource = hasArchive && disk.bank != "archive";
-        database.Configure(disk.bank, "<max_minutes>" + std::to_string((isSource ? ThinningAge : MaxAge).GetMinutes()) +
-                                          "</max_minutes>" + (isSource ? link : ""));
+        const bool isArchive = disk.bank == "archive", isSource = hasArchive && !isArchive;
+        const CmTimeSpan age = isSource ? ThinningAge : MaxAge;
+        database.Configure(disk.bank, "<max_minutes>" + std::to_string(age.GetMinutes()) + "</max_minutes>" +
+                                          (hasSizeLimit && !isArchive ? "<max_size_in_mb>1</max_size_in_mb>" : "") +
+                                          (isSource ? link : ""));
     }
-    for (SmCamera& camera : cameras) camera.expected.isThinned = hasArchive;
+    for (SmCamera& camera : cameras) {
+        camera.expected.isThinned = hasArchive;
+        camera.expected.hasSizeLimit = hasSizeLimit;
+    }
 }
 
 std::string CmSite::LiveFor(int days) {
@@ -87,6 +99,8 @@ void CmSite::FinishBackgroundTasks() {
         for (int turn = 0; turn < 3; ++turn) {
             database->CheckDiskUsage();
             database.RunTasks();
+            // If the server has just started, it waits for somebody to correct its clock.
+            clock.Advance(CmTimeSpan::FromMinutes(11));
         }
     });
 }
@@ -97,6 +111,13 @@ void CmSite::CompareAll() {
         if (!camera.recorder && !disks.all[camera.disk].isAway) AskUntilDone([&] { OpenRecorder(*this, camera); });
     FinishBackgroundTasks();
     for (SmCamera& camera : cameras) Compare(*this, camera);
+    if (!cameras.front().expected.hasSizeLimit || disks.IsAnyAway()) return;
+    for (const SmDisk& disk : disks.all) {
+        if (disk.bank == "archive") continue;
+        const NmDatabase::SmBankDiskUsage usage = database->Public_GetBankDiskUsage(GetPath(disk));
+        if (usage.used > usage.locked + SizeLimit + LiveTables)
+            throw std::runtime_error("Bank " + disk.bank + " has grown to " + std::to_string(usage.used) + " bytes");
+    }
 }
 
 // --- The server ---
