@@ -33,14 +33,19 @@ std::optional<SmTablePlace> CmArchiveMap::FindPlace(const CmTableArchiveMap& liv
 }
 
 std::vector<SmPlayedTable> CmArchiveMap::FindTablesAt(const SmBrowsedColumn& column, CmTimeStamp time,
-                                                      const SmTableKey& recordingOf) {
+                                                      const SmTableKey& current, SmRecordings recordings) {
     const CmScopedCriticalSectionLock lock(mLock);
     CmTableArchiveMap& live = mLiveTables[column.liveTable];
     const CmColumnTimeline& timeline = live.timeline.Browse(column);
-    if (recordingOf.name.empty()) return timeline.FindTablesAt(time, std::nullopt);
-    const std::optional<SmTablePlace> place = FindPlace(live, column, recordingOf);
-    if (!place || !live.timeline.IsCovered(place->recording, time)) return {};
-    return timeline.FindTablesAt(time, place->recording);
+    const std::optional<SmTablePlace> place = current.name.empty() ? std::nullopt : FindPlace(live, column, current);
+    std::optional<std::size_t> recording;
+    if (recordings == SmRecordings::Current) {
+        if (!place || !live.timeline.IsCovered(place->recording, time)) return {};
+        recording = place->recording;
+    }
+    std::vector<SmPlayedTable> tables = timeline.FindTablesAt(time, recording);
+    for (SmPlayedTable& table : tables) table.place -= place ? static_cast<std::ptrdiff_t>(place->number) : table.place;
+    return tables;
 }
 
 std::optional<SmPlayedTable> CmArchiveMap::FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,

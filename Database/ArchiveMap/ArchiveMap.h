@@ -173,8 +173,8 @@ public:
     NmThread::CmReadWriteLock& AcquireBrowseLock(const std::string& liveName) override;
     // The lock belongs to the live table's entry, which stays until Clear.
     void ReleaseBrowseLock(const std::string&) override {}
-    std::vector<SmPlayedTable> FindTablesAt(const SmBrowsedColumn& column, CmTimeStamp time,
-                                            const SmTableKey& recordingOf) override;
+    std::vector<SmPlayedTable> FindTablesAt(const SmBrowsedColumn& column, CmTimeStamp time, const SmTableKey& current,
+                                            SmRecordings recordings) override;
     std::optional<SmPlayedTable> FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
                                                SmPlayDirection direction) override;
     SmWholeRecord FindWholeRecord(const SmBrowsedColumn& column, const SmTableKey& table,

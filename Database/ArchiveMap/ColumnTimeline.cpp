@@ -48,7 +48,8 @@ SmPlayedTable CmColumnTimeline::Describe(std::size_t entry) const {
     const SmEntry& found = mEntries[entry];
     const std::size_t end = FindEndOfLast(entry);
     const CmTimeSlice& last = end == entry ? found.records->last : mEntries[end].records->first;
-    return {{*found.table, found.age}, found.records->first, found.records->last, found.begin != entry, last.GetEnd()};
+    return {{*found.table, found.age}, found.records->first, found.records->last,
+            found.begin != entry,      last.GetEnd(),        static_cast<std::ptrdiff_t>(found.place.number)};
 }
 
 std::size_t CmColumnTimeline::Find(std::size_t place) const {

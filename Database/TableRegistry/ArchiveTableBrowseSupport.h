@@ -7,6 +7,7 @@
 // thread-safe, and a cursor calls them with no table's lock held.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -27,6 +28,8 @@ enum class SmPlayDirection {
     // recording ends, it moves to its place among the others, and the way from there leads to what the player has seen.
     Following,
 };
+
+enum class SmRecordings { All, Current };
 
 // Only the tables are played whose age (CmTable::GetRecordingTime) lies between the two. Exports go through a time line
 // in such parts.
@@ -71,8 +74,9 @@ struct SmPlayedTable : SmTableKey {
     using CmTimeStamp = NmTimeStamp::CmTimeStamp;
 
     NmTimeStamp::CmTimeSlice first, last;
-    bool continues = false;  // The first record is the rest of one that has begun in another table.
-    CmTimeStamp end;         // The end of the whole last record, which can continue in another table.
+    bool continues = false;    // The first record is the rest of one that has begun in another table.
+    CmTimeStamp end;           // The end of the whole last record, which can continue in another table.
+    std::ptrdiff_t place = 0;  // In playing order, counted from the current table.
 };
 
 struct SmWholeRecord {
@@ -91,10 +95,10 @@ public:
     virtual NmThread::CmReadWriteLock& AcquireBrowseLock(const std::string& liveTable) = 0;
     virtual void ReleaseBrowseLock(const std::string& liveTable) = 0;
 
-    // Returns the tables among which is the one with the nearest record, on each side of the time. If a table is named,
-    // only those of its recording count, and there are none if that recording does not cover the time.
+    // Returns the tables among which is the one with the nearest record, on each side of the time. With Current, only
+    // those of the current table's recording count, and there are none if that recording does not cover the time.
     virtual std::vector<SmPlayedTable> FindTablesAt(const SmBrowsedColumn& column, CmTimeStamp time,
-                                                    const SmTableKey& recordingOf) = 0;
+                                                    const SmTableKey& current, SmRecordings recordings) = 0;
     // Returns the table in which the next record begins, for a cursor at the last record of the table. With Backward,
     // it returns that of the previous record, for a cursor at the first one. An empty name stands for the place before
     // or after everything. Returns nothing if the table is not known.

@@ -74,7 +74,7 @@ void CmArchiveTableReadCursor::Open(const CmNameMap<CmTableColumn*>& columns) {
     const CmReadLock lock(mBrowseLock);
     WrapReadErrors(NM_LOCATION, CmCursorError::Open, "Error opening archive table read cursor!", [&] {
         mInner->Open(columns);
-        SmTimeLine timeLine{mLiveName, mLiveTable, *mInner, mArchives, mCache, mRecorded, mCurrentTable, {}};
+        SmTimeLine timeLine{mLiveName, mLiveTable, *mInner, mArchives, mCache, mRecorded, mCurrent, mCurrentTable, {}};
         for (const auto& [name, column] : columns)
             if (column->GetType() == SmColumnKind::CommitSequence) timeLine.sequenceColumn = name;
         try {

@@ -38,9 +38,9 @@ public:
 
     NmThread::CmReadWriteLock& AcquireBrowseLock(Name live) override { return map.AcquireBrowseLock(live); }
     void ReleaseBrowseLock(Name live) override { map.ReleaseBrowseLock(live); }
-    std::vector<SmPlayedTable> FindTablesAt(const SmBrowsedColumn& column, CmTimeStamp time,
-                                            const SmTableKey& recording) override {
-        return Observe(map.FindTablesAt(column, time, recording));
+    std::vector<SmPlayedTable> FindTablesAt(const SmBrowsedColumn& column, CmTimeStamp time, const SmTableKey& current,
+                                            SmRecordings recordings) override {
+        return Observe(map.FindTablesAt(column, time, current, recordings));
     }
     std::optional<SmPlayedTable> FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
                                                SmPlayDirection direction) override {
@@ -370,6 +370,29 @@ TEST_F(TimeLine, ASearchFindsTheNearestRecordOfAllUnlessItsOwnRecordingCoversThe
             EXPECT_EQ(getRecording(reader->GetTimeSlice(id).GetBegin()), recording) << testing::PrintToString(next);
         }
     }
+}
+
+// Whoever goes back from the third recording to a time that both others have is in the second one.
+TEST_F(TimeLine, ASearchLeadsToTheRecordingThatComesFirstOnTheWay) {
+    for (const auto& [begin, end] : {std::pair(0, 9000), std::pair(0, 5000), std::pair(20'000, 25'000)}) {
+        if (begin != 0 || end != 9000) Split();
+        EndSequence();
+        clock.Advance(CmTimeSpan::FromMinutes(1));
+        live->NoteArrival();
+        for (int time = begin; time < end; time += 1000) writer.Add(Slice(time, time + 900));
+    }
+    const CmTestReader reader = Read();
+    const CmColumnId id = reader.Id(MediaColumnName);
+    const auto stepsToEnd = [&](int time) {
+        EXPECT_TRUE(reader->MoveTo(id, At(time), SmMoveMode::AtOrBefore));
+        int steps = 0;
+        while (reader->MoveNext(id)) ++steps;
+        return steps;
+    };
+    EXPECT_TRUE(reader->MoveLast(id));
+    EXPECT_EQ(stepsToEnd(3000), 1 + 5);
+    EXPECT_TRUE(reader->MoveFirst(id));
+    EXPECT_EQ(stepsToEnd(3000), 5 + 5 + 5);
 }
 
 // When a recording ends, it can move to a gap between earlier ones. A follower must not see those again.

@@ -1,5 +1,6 @@
 #include "Database/TableRegistry/ColumnWalker.h"
 
+#include <limits>
 #include <utility>
 
 #include "Database/Errors/CodedErrors.h"
@@ -99,19 +100,27 @@ bool CmColumnWalker::MoveInTable(const Move& move) {
 bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
     mPositioned = false;
     const SmBrowsedColumn column = Describe();
-    if (const SmTableKey& current = mTimeLine.currentTable; !current.name.empty()) {
-        const bool found = SeekAmong(mTimeLine.archives.FindTablesAt(column, time, current), time, mode);
-        const auto interval = static_cast<std::uint64_t>(LongestInterval.GetTicks());
-        if (found && (GetDistance(mPiece.slice, time) <= interval || IsBeingRecorded(time))) return true;
-    }
-    return SeekAmong(mTimeLine.archives.FindTablesAt(column, time, {}), time, mode);
+    const auto find = [&](SmRecordings recordings) {
+        return SeekAmong(mTimeLine.archives.FindTablesAt(column, time, mTimeLine.currentTable, recordings), time, mode);
+    };
+    const auto interval = static_cast<std::uint64_t>(LongestInterval.GetTicks());
+    if (find(SmRecordings::Current) && (GetDistance(mPiece.slice, time) <= interval || IsBeingRecorded(time)))
+        return true;
+    return find(SmRecordings::All);
 }
 
-// Goes to the nearest record that suits the mode, or to the later one of two.
+// Goes to the nearest record that suits the mode. If a time was recorded several times, that is the one which comes
+// first on the way from the current record, or else the last one.
 bool CmColumnWalker::SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeStamp time, SmMoveMode mode) {
     const auto seekIn = [&](const SmPlayedTable& table) {
         SwitchTable(table);
         return MoveInTable([&](CmReadCursor& cursor) { return SeekInTable(cursor, table, time, mode); });
+    };
+    const bool isBackward = time < mTimeLine.currentTime;
+    // A table on the other side of the current one ranks last.
+    const auto rank = [&](const SmPlayedTable& table, const CmTimeSlice& record) {
+        return std::pair(static_cast<std::size_t>(isBackward ? -table.place : table.place),
+                         std::numeric_limits<std::uint64_t>::max() - record.GetBegin().GetTicks());
     };
     const SmPlayedTable* best = nullptr;
     CmTimeSlice nearest;
@@ -120,7 +129,7 @@ bool CmColumnWalker::SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeS
         if (!record) record = seekIn(table) ? mPiece.slice : CmTimeSlice();
         if (!record->IsValid()) continue;
         const std::uint64_t distance = GetDistance(*record, time), least = GetDistance(nearest, time);
-        if (best != nullptr && (distance > least || (distance == least && record->GetBegin() < nearest.GetBegin())))
+        if (best != nullptr && (distance > least || (distance == least && rank(table, *record) > rank(*best, nearest))))
             continue;
         best = &table;
         nearest = *record;
@@ -134,7 +143,8 @@ bool CmColumnWalker::SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeS
 bool CmColumnWalker::IsBeingRecorded(CmTimeStamp time) const {
     if (mTimeLine.sequenceColumn.empty() || mKind == SmColumnKind::CommitSequence) return false;
     CmColumnWalker scout(mTimeLine, mTimeLine.sequenceColumn, SmColumnKind::CommitSequence);
-    const auto tables = mTimeLine.archives.FindTablesAt(scout.Describe(), time, mTimeLine.currentTable);
+    const auto tables =
+        mTimeLine.archives.FindTablesAt(scout.Describe(), time, mTimeLine.currentTable, SmRecordings::Current);
     return scout.SeekAmong(tables, time, SmMoveMode::AtOrBefore) && scout.mPiece.slice.Contains(time);
 }
 
@@ -155,7 +165,7 @@ void CmColumnWalker::KeepPlace(SmTableKey& current) {
 bool CmColumnWalker::ReturnToPlace() {
     if (!mPlace.slice.IsValid()) return false;
     const CmTimeStamp begin = mPlace.slice.GetBegin();
-    for (const SmPlayedTable& table : mTimeLine.archives.FindTablesAt(Describe(), begin, {})) {
+    for (const SmPlayedTable& table : mTimeLine.archives.FindTablesAt(Describe(), begin, {}, SmRecordings::All)) {
         if (table.age != mPlace.age) continue;
         SwitchTable(table);
         if (MoveInTable([&](CmReadCursor& cursor) {

@@ -32,6 +32,7 @@ struct SmTimeLine {
     ImArchiveTableBrowseSupport& archives;
     CmOpenTableCache& cache;
     SmRecordedSpan recorded;
+    const NmTimeStamp::CmTimeStamp& currentTime;
     const SmTableKey& currentTable;  // Where the last complete move has ended. Without a name at first.
     std::string sequenceColumn;      // Empty if the live table has none.
 };

@@ -117,8 +117,10 @@ const std::string Decoding = "<conditional_video_decoder pass_format='jpeg'>";
 INSTANTIATE_TEST_SUITE_P(
     , CmRecordedTwice,
     testing::Values(SmTwiceCase{"WholeGroups", 2003}, SmTwiceCase{"EqualTimes", 2000},
-                    SmTwiceCase{"SinglePictures", 2003, 1}, SmTwiceCase{"SeveralRecords", 1990, 7, true},
-                    SmTwiceCase{"LittleOverlap", 3900, 7, true}, SmTwiceCase{"Conditional", 2003, 7, false, Decoding},
+                    SmTwiceCase{"SinglePictures", 2003, 1}, SmTwiceCase{"EqualSinglePictures", 2000, 1},
+                    SmTwiceCase{"SetBackByHalfASecond", 3480, 7, true}, SmTwiceCase{"SameBegin", 0, 7, true, Decoding},
+                    SmTwiceCase{"SeveralRecords", 1990, 7, true}, SmTwiceCase{"LittleOverlap", 3900, 7, true},
+                    SmTwiceCase{"Conditional", 2003, 7, false, Decoding},
                     SmTwiceCase{"KeyFrames", 2003, 7, false, "<key_frames_only_video_decoder>", true},
                     SmTwiceCase{"EarlierKeyFrames", -2003, 7, false, "<key_frames_only_video_decoder>", true},
                     SmTwiceCase{"EqualKeyFrames", 2000, 7, false, "<key_frames_only_video_decoder>", true},

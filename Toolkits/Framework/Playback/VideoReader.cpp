@@ -299,7 +299,8 @@ std::optional<std::int64_t> CmVideoReader::FindFrom(std::int64_t first, std::int
     CmEntry entry = FindInMemory(time);
     // The last record of a recording may have grown, so it is read again when its pictures have been used up.
     const bool mayHaveGrown = entry && entry->end <= time && entry->searchedUntil == entry->begin;
-    if (!entry || !entry->record || mayHaveGrown) entry = ReadEntry(time, time - LongestSoundDelay);
+    if (mayHaveGrown || !entry || !entry->record)
+        entry = ReadEntry(mayHaveGrown ? entry->begin : time, time - LongestSoundDelay);
     if (!entry) entry = ReadEntryAfter(time);
     for (; entry; entry = FindNext(entry))
         for (const SmPicture& picture : entry->pictures)

@@ -68,11 +68,7 @@ std::uint32_t CmCache::MovePrevious() {
     return status == StatusSuccess ? status : PassTurn();
 }
 
-std::uint32_t CmCache::PassTurn() {
-    if (!mTurn) return StatusNone;
-    mRecords.clear();
-    return Move(SmMove(*mTurn));
-}
+std::uint32_t CmCache::PassTurn() { return mTurn ? Move(SmMove(*mTurn)) : StatusNone; }
 
 std::uint32_t CmCache::Move(const SmMove& move) {
     if (move.IsSequenceMove() && mPosition && mPosition != std::exchange(mSourcePosition, std::nullopt))
@@ -147,17 +143,28 @@ std::uint32_t CmCache::Find(const SmMove& move, SmSearch search, CmRecordPtr& re
 }
 
 SmMove CmCache::FindStep(const SmMove& search) {
+    if (search.mode == MoveToMode::Time || search.mode == MoveToMode::TimeOrAfter) return search;
     const bool isForward = search.mode == MoveToMode::TimeAfter;
     std::int64_t start = search.time;  // The begin of the record from which the step leads.
-    if (isForward && !mRecords.empty() && Spans(*mRecords.back(), start)) start = mRecords.back()->GetBeginTimeStamp();
     if (search.mode == MoveToMode::TimeOrBefore) ++start;
-    if (search.mode == MoveToMode::Time || search.mode == MoveToMode::TimeOrAfter) return search;
-    if (mSourcePosition != start) {
-        const bool isKnown =
-            !mRecords.empty() && (isForward ? mRecords.back() : mRecords.front())->GetBeginTimeStamp() == start;
-        if (!isKnown || mSource.MoveTo(start, MoveToMode::TimeOrBefore) != StatusSuccess) return search;
-        mSourcePosition = start;
+    const auto isKnown = [&] {
+        if (mRecords.empty()) return false;
+        if (isForward && Spans(*mRecords.back(), start)) start = mRecords.back()->GetBeginTimeStamp();
+        return (isForward ? mRecords.back() : mRecords.front())->GetBeginTimeStamp() == start;
+    };
+    if (!isKnown() && start != mPosition) {
+        CmRecordPtr record;
+        // Only the record at that time tells what is next to it.
+        if (search.mode == MoveToMode::TimeOrBefore ||
+            mSource.MoveTo(start, MoveToMode::TimeOrBefore) != StatusSuccess ||
+            !FetchFromSource(SmSearch::Backward, record) || !record)
+            return search;
+        mRecords = {record};
+        if (!isForward && !Spans(*record, start)) return {SmMove::SmKind::To, start, MoveToMode::TimeOrBefore};
+        start = record->GetBeginTimeStamp();
     }
+    if (mSourcePosition != start && mSource.MoveTo(start, MoveToMode::TimeOrBefore) != StatusSuccess) return search;
+    mSourcePosition = start;
     return {isForward ? SmMove::SmKind::Next : SmMove::SmKind::Previous};
 }
 
@@ -170,9 +177,8 @@ bool CmCache::EndsAtTurn(const SmMove& step, std::int64_t start, const ImData& r
     const std::int64_t begin = record.GetBeginTimeStamp(), end = record.GetEndTimeStamp();
     bool isTurn = isForward ? begin < start : begin > start;
     if (!isTurn && known != mRecords.end() && IsVideoRecord(**known) && IsVideoRecord(record)) {
-        const std::int64_t startEnd = (*known)->GetEndTimeStamp();
-        const bool hasMoved = begin != start || end != startEnd;
-        isTurn = hasMoved && (isForward ? begin + LongestOverlap <= startEnd : start + LongestOverlap <= end);
+        const std::int64_t earlierEnd = isForward ? (*known)->GetEndTimeStamp() : end;
+        isTurn = begin == start || std::max(begin, start) + LongestOverlap <= earlierEnd;
     }
     if (!isTurn) return false;
     mSourcePosition.reset();
@@ -222,12 +228,14 @@ CmRecordPtr CmCache::FindInMemory(std::int64_t time, MoveToMode mode) const {
 
 void CmCache::Remember(const CmRecordPtr& record, const SmMove& move) {
     const std::int64_t begin = record->GetBeginTimeStamp();
+    // Any other move can lead to another recording of the same time.
+    if (move.kind != SmMove::SmKind::To) mRecords.clear();
     for (CmRecordPtr& known : mRecords) {
         if (known->GetBeginTimeStamp() != begin) continue;
         known = record;
         return;
     }
-    if (!mRecords.empty() && move.kind == SmMove::SmKind::To) {
+    if (!mRecords.empty()) {
         const ImData& first = *mRecords.front();
         const ImData& last = *mRecords.back();
         if (move.mode == MoveToMode::TimeAfter && Spans(last, move.time) && begin > last.GetBeginTimeStamp()) {

@@ -89,12 +89,14 @@ bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
     const bool backward = mode == MoveToMode::TimeBefore;
 
     // The answer may be a picture of the record at that time. If an update lets that record pass while it is being
-    // stepped through, the rest of it is still decoded, or those pictures would be skipped.
+    // stepped through, the rest of it is still decoded, or those pictures would be skipped. Sound can begin within it.
     const bool isStepping = (mode == MoveToMode::TimeAfter || backward) && !mPassingRecord && GetPosition() == time;
-    CmRecordPtr record = Cache().Read(time, MoveToMode::TimeOrBefore);
+    CmRecordPtr record =
+        isStepping ? Reader().FindRecordAtOrBefore(time) : Cache().Read(time, MoveToMode::TimeOrBefore);
     if (record && (isStepping || !Passes(record)) && ShowImageIn(*record, time, mode)) return true;
+    const std::int64_t searched = record ? record->GetBeginTimeStamp() : time;
 
-    for (record = ReadRecord(time, mode); record;) {
+    for (record = ReadRecord(isStepping ? searched : time, mode); record;) {
         const std::int64_t begin = record->GetBeginTimeStamp(), end = record->GetEndTimeStamp();
         if (Passes(record)) {
             mPassingRecord = begin;
@@ -110,10 +112,9 @@ bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
             record = isLaterNearer ? later : earlier;
             continue;
         }
-        // A record that spans the time has been searched above. In a record of sound, the search would move on to the
-        // next picture, and the source could not step on from here.
-        const bool isAhead = (forward && begin > time) || (backward && end < time);
-        if (isAhead && IsVideoRecord(*record) &&
+        // In a record of sound, the search would move on to the next picture, and the source could not step on from
+        // here.
+        if (begin != searched && IsVideoRecord(*record) &&
             ShowImageIn(*record, forward ? begin : end + 1, forward ? MoveToMode::TimeOrAfter : MoveToMode::TimeBefore))
             return true;
         if (!Skip(begin, mode)) break;

@@ -124,6 +124,7 @@ bool CmVideoDecoder::MoveByRecord(const SmMove& move, std::int64_t position) {
 void CmVideoDecoder::LeaveRecording() {
     mReader->LeaveRecording();
     mPlaybackDecoder.Reset();
+    mPicture.Reset();
 }
 
 bool CmVideoDecoder::ShowImageAt(std::int64_t time, MoveToMode mode, const SmTimeRange& range) {
