@@ -55,9 +55,17 @@ void Record(CmSite& site, SmCamera& camera, const CmTimeSlice& time) {
         if (!camera.recorder) OpenRecorder(site, camera);
         camera.recorder->Write(columns, batch);
     });
+    // Of two pictures of one time that wait for an event, one is kept.
+    const auto repeated =
+        std::count_if(records.end() - std::min<std::ptrdiff_t>(std::ssize(records), 20), records.end(),
+                      [&](const SmExpectedRecord& record) {
+                          return record.time.GetBegin() < time.GetEnd() && time.GetBegin() < record.time.GetEnd();
+                      });
+    if (camera.isIdle && (!isAcknowledged || repeated > 1)) records.back().fate = SmFate::Unneeded;
     if (!isAcknowledged) return;
     camera.hasSettings = true;
-    records.back().fate = camera.isWaiting ? SmFate::Waiting : SmFate::Kept;
+    if (records.back().fate != SmFate::Unneeded)
+        records.back().fate = camera.isWaiting ? SmFate::Waiting : SmFate::Kept;
     records.back().hasMotion = hasMotion;
 }
 
