@@ -32,6 +32,7 @@ CmRandomRecording::CmRandomRecording(std::uint64_t seed)
       mRecordLength(Pick<std::size_t>({1, 7, 25, 1000})),
       mHasSetsOnce(mGroupLength > 1 && Draw(3) == 0),
       mHasOpenGroups(mCodec == SmVideoCodec::H265 && !mHasSetsOnce && Draw(2) == 0),
+      mHasUnusedSets(mCodec == SmVideoCodec::H264 && Draw(2) == 0),
       mHasSound(Draw(2) == 0),
       mSecret(Pick({SmHalf::None, SmHalf::Top, SmHalf::Bottom})),
       mTableMask(Pick({SmHalf::None, SmHalf::Top, SmHalf::Bottom})) {
@@ -39,11 +40,12 @@ CmRandomRecording::CmRandomRecording(std::uint64_t seed)
     hasDamage = Draw(4) == 0;
     diary << "codec " << mCodec << ", groups of " << mGroupLength << " with " << mBPictures << " B pictures, one each "
           << mInterval << " ms, records of " << mRecordLength << (mHasSetsOnce ? ", parameter sets once" : "")
-          << (mHasOpenGroups ? ", open groups" : "") << (mHasSound ? ", sound" : "") << (hasDamage ? ", damage" : "");
+          << (mHasOpenGroups ? ", open groups" : "") << (mHasUnusedSets ? ", unused parameter sets" : "")
+          << (mHasSound ? ", sound" : "") << (hasDamage ? ", damage" : "");
 
     // All parts are equally long. The clock is set back into the middle of the last one, so none covers another, and
     // between two pictures.
-    const int count = 10 + Draw(60);
+    const int count = (10 + Draw(60)) * Pick({1, 1, 1, 5});
     const std::int64_t length = count * mInterval;
     std::int64_t begin = ClipBeginTime;
     for (int parts = 1 + Draw(3); parts > 0; --parts) {
@@ -80,6 +82,8 @@ void CmRandomRecording::Record(std::int64_t begin, int count) {
     // A mask can only move at a key frame.
     const int change =
         mGroupLength < count && Draw(2) == 0 ? (1 + Draw((count - 1) / mGroupLength)) * mGroupLength : count;
+    // After a gap, nothing from before it may be seen.
+    const SmScene* const earlier = !mScenes.empty() && begin > end + 2000 ? &mScenes.back() : nullptr;
     const SmScene& scene = mScenes.emplace_back(SmScene{static_cast<int>(mScenes.size()), mSecret, change});
     diary << "; " << count << " pictures from " << begin - ClipBeginTime << " ms";
     if (mSecret != SmHalf::None)
@@ -95,7 +99,7 @@ void CmRandomRecording::Record(std::int64_t begin, int count) {
         if (isKeyFrame) keyTime = time;
         packet = MakeVideoPacket(mCodec, packet.GetPayload(), time, keyTime);
 
-        SmPicture picture{time, Imagine(scene, i), isKeyFrame, false, &scene};
+        SmPicture picture{time, Imagine(scene, i), isKeyFrame, false, earlier};
         table.pictures.push_back(picture);
         Cover(table.pictures.back().cells, mTableMask);
         camera.pictures.push_back(picture);
@@ -134,8 +138,28 @@ CmClip CmRandomRecording::FilmScene(const SmScene& scene, int count) {
             {"-x265-params",
              "log-level=none:pools=none:frame-threads=1:scenecut=0:open-gop=1:repeat-headers=1:info=0"});
     Film(scene, options);
-    const CmClip clip = MakeVideoClip(options);
+    CmClip clip = MakeVideoClip(options);
+    if (mHasUnusedSets) AddUnusedSets(clip);
     return mHasSetsOnce ? KeepFirstParameterSets(clip) : clip;
+}
+
+// Some cameras send the headers of all their streams. These belong to one of another size and range of colours.
+void CmRandomRecording::AddUnusedSets(CmClip& clip) {
+    static const CmClip other = MakeVideoClip(
+        {.width = 320, .height = 240, .pictures = 1, .arguments = {"-x264-params", "sps-id=1:fullrange=on"}});
+    const std::uint8_t keyPicture[] = {0, 0, 1, 0x65};
+    const auto findPicture = [&](std::span<const std::uint8_t> payload) {
+        return std::search(payload.begin(), payload.end(), std::begin(keyPicture), std::end(keyPicture));
+    };
+    const auto unused = other[0].GetPayload();
+    for (SmClipPacket& packet : clip) {
+        if (!packet.keyFrame) continue;
+        const auto payload = packet.GetPayload();
+        std::vector<std::uint8_t> joined(payload.begin(), findPicture(payload));
+        joined.insert(joined.end(), unused.begin(), findPicture(unused));
+        joined.insert(joined.end(), findPicture(payload), payload.end());
+        packet = MakeVideoPacket(mCodec, joined, packet.time, packet.time);
+    }
 }
 
 CmClip CmRandomRecording::MakeSound(std::int64_t begin, std::int64_t length) {
@@ -146,13 +170,19 @@ CmClip CmRandomRecording::MakeSound(std::int64_t begin, std::int64_t length) {
     return sound;
 }
 
-// Garbles a picture. Those that depend on it are in the same group.
+// Damages a picture, and with it those that depend on it. A decoder fills what is missing from earlier ones.
 void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
     std::size_t hit = static_cast<std::size_t>(Draw(static_cast<int>(clip.size())));
-    if (clip[hit].keyFrame && mHasSetsOnce) return;
+    if (Draw(2) == 0)
+        while (!clip[hit].keyFrame) --hit;
+    SmClipPacket& packet = clip[hit];
+    if (packet.keyFrame && mHasSetsOnce) return;
     diary << ", damaged at " << hit;
-    std::fill(clip[hit].bytes.begin() + static_cast<std::ptrdiff_t>(clip[hit].headerLength), clip[hit].bytes.end(),
-              0x55);
+    const auto payload = packet.bytes.begin() + static_cast<std::ptrdiff_t>(packet.headerLength);
+    if (Draw(2) == 0)
+        std::fill(payload, packet.bytes.end(), 0x55);
+    else
+        std::fill(payload + (packet.bytes.end() - payload) / 2, packet.bytes.end(), 0);
     while (!clip[hit].keyFrame) --hit;
     do table.pictures[first + hit].isDamaged = camera.pictures[first + hit].isDamaged = true;
     while (++hit < clip.size() && !clip[hit].keyFrame);

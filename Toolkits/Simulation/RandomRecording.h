@@ -18,8 +18,8 @@ struct SmPicture {
     std::int64_t time = 0;
     CmCells cells{};
     bool isKeyFrame = true;
-    bool isDamaged = false;  // It may be missing, or show anything but what a mask hides.
-    const SmScene* scene = nullptr;
+    bool isDamaged = false;  // It may be missing, or show anything but what a mask hides and `earlierScene`.
+    const SmScene* earlierScene = nullptr;
 };
 using CmPictures = std::vector<SmPicture>;
 
@@ -57,6 +57,7 @@ private:
     void Record(std::int64_t begin, int count);
     CmClip FilmScene(const SmScene& scene, int count);
     CmClip MakeSound(std::int64_t begin, std::int64_t length);
+    void AddUnusedSets(CmClip& clip);
     void Damage(CmClip& clip, std::size_t first);
     void Store(const CmClip& video, const CmClip& sound);
 
@@ -69,7 +70,7 @@ private:
     int mGroupLength, mBPictures = 0;
     std::int64_t mInterval;
     std::size_t mRecordLength;
-    bool mHasSetsOnce, mHasOpenGroups, mHasSound;
+    bool mHasSetsOnce, mHasOpenGroups, mHasUnusedSets, mHasSound;
     SmHalf mSecret, mTableMask;
 };
 

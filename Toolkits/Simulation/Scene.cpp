@@ -97,8 +97,9 @@ bool ShowsSecret(const CmCells& cells) {
 bool ShowsScene(const CmCells& cells, const SmScene& other) {
     const CmCells expected = Imagine(other, 0);
     int same = 0;
-    for (std::size_t i = 0; i < cells.size(); ++i) same += !IsNumber(i) && IsNear(cells[i], expected[i]) ? 1 : 0;
-    return same >= 18;  // Of 36. Two scenes have none in common.
+    for (std::size_t i = 0; i < cells.size(); ++i)
+        same += !IsNumber(i) && expected[i] != Secret && IsNear(cells[i], expected[i]) ? 1 : 0;
+    return same >= 9;  // Of at least 18. Two scenes have none in common.
 }
 
 }  // namespace NmTesting

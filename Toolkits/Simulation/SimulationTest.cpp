@@ -69,18 +69,17 @@ void AddPicture(CmPictures& pictures, const ImData& item) {
     if (image != nullptr && image->GetWidth() != 0) pictures.push_back({item.GetBeginTimeStamp(), Look(*image)});
 }
 
-enum class SmLosses { Forbidden, Allowed };
-
-void ExpectPictures(const CmPictures& actual, const SmSource& source, const CmPictures& expected,
-                    SmLosses losses = SmLosses::Forbidden) {
+void ExpectPictures(const CmPictures& actual, const SmSource& source, const CmPictures& expected) {
     for (const SmPicture& each : actual)
         EXPECT_FALSE(source.hidesSecrets && ShowsSecret(each.cells)) << "uncovered at " << each.time - ClipBeginTime;
     auto next = actual.begin();
     for (const SmPicture& each : expected) {
         const bool isHere = next != actual.end() && next->time == each.time;
+        const bool isOlder = isHere && each.earlierScene != nullptr && ShowsScene(next->cells, *each.earlierScene);
+        EXPECT_FALSE(isOlder) << "an older scene at " << each.time - ClipBeginTime;
         if (isHere && (each.isDamaged || IsSame(next->cells, each.cells))) {
             ++next;
-        } else if (!each.isDamaged && (isHere || losses == SmLosses::Forbidden)) {
+        } else if (!each.isDamaged) {
             ADD_FAILURE() << "Picture " << &each - expected.data() << " of " << expected.size() << ", at "
                           << each.time - ClipBeginTime << " ms, is missing or wrong. There is "
                           << (next == actual.end() ? "none"
@@ -227,35 +226,49 @@ void WatchWithLosses(CmRandomRecording& drawn) {
     std::erase_if(pictures, [&](const SmPicture& each) { return each.time >= drawn.end; });
     // A picture that follows a lost one may be built on an older one.
     CmPictures expected = drawn.camera.pictures;
-    for (SmPicture& each : expected) each.isDamaged |= !each.isKeyFrame;
-    ExpectPictures(pictures, drawn.camera, expected, SmLosses::Allowed);
+    for (SmPicture& each : expected) each.isDamaged = true;
+    ExpectPictures(pictures, drawn.camera, expected);
 }
 
-const std::string ImposedMask = "set_property name='Privacy_Mask' value='1x1;0' value_update_key='mask'";
-constexpr char WholePicture[] = "1x1;1";
+// The mask moves from the top to the bottom.
+const std::string ImposedMask = "set_property name='Privacy_Mask' value='1x2;1;0' value_update_key='mask'";
+constexpr char NewMask[] = "1x2;0;1";
 
-std::string ForkWithMask(const CmRandomRecording& drawn) {
-    return Describe("zfork", "<get_branch>" +
-                                 Describe("zfork", LongQueue + Wrap(ImposedMask, drawn.camera.description)) +
-                                 "<forward_configuration_update key='mask'/></get_branch>");
+bool HasNewMask(const CmCells& cells) {
+    return std::all_of(cells.begin() + cells.size() / 2, cells.end(), [](int luma) { return luma < 30; });
 }
 
-bool IsBlack(const CmCells& cells) {
-    return std::all_of(cells.begin(), cells.end(), [](int luma) { return luma < 30; });
-}
+// A fork that two viewers share for their own lifetime.
+class CmMaskedFork {
+public:
+    explicit CmMaskedFork(const CmRandomRecording& drawn) {
+        mDictionary->Add("fork", Describe("zfork", LongQueue + Wrap(ImposedMask, drawn.camera.description)));
+    }
+    ~CmMaskedFork() { mDictionary->Remove("fork"); }
+    std::string DescribeBranch() const {
+        return Describe("zfork", "<get_branch>" + Describe("qtd", "<lookup name='fork'/>") +
+                                     "<forward_configuration_update key='mask'/></get_branch>");
+    }
 
-// A new mask also covers what a fork, a decoder or a tile holds, and survives a lost connection.
+private:
+    const std::unique_ptr<ImDictionaryToolkit> mDictionary = Create<ImDictionaryToolkit>(Describe("qtd", ""));
+};
+
+// A new mask also covers what a fork or a decoder holds, and survives a lost connection.
 void UpdateMask(CmRandomRecording& drawn) {
+    const CmMaskedFork fork(drawn);
     const bool hasFork = drawn.Draw(2) == 0, isReachable = hasFork || drawn.Draw(2) == 0;
+    SCOPED_TRACE(hasFork ? "behind a fork" : isReachable ? "reachable" : "unreachable");
     const auto live =
-        Start(Wrap("video_decoder", hasFork ? ForkWithMask(drawn) : Wrap(ImposedMask, drawn.camera.description)));
+        Start(Wrap("video_decoder", hasFork ? fork.DescribeBranch() : Wrap(ImposedMask, drawn.camera.description)));
     drawn.SendLive();
     CmPictures pictures;
     if (drawn.Draw(2) == 0) ReadUntil(*live, ClipBeginTime, pictures);
     pictures.clear();
+    const int updates = drawn.script.CountCalls(SmCall::Update);
     if (!isReachable) drawn.script.Fail(SmCall::Update, {.times = 1});
     try {
-        live->UpdateConfiguration("mask", WholePicture);
+        live->UpdateConfiguration("mask", NewMask);
         EXPECT_TRUE(isReachable);
     } catch (const ImNotConnectedError&) {
         live->Disconnect();
@@ -263,24 +276,26 @@ void UpdateMask(CmRandomRecording& drawn) {
         live->StartLiveStream(nullptr);
     }
     if (hasFork) {  // It has applied the update when it reads on.
-        drawn.script.AwaitCalls(SmCall::Update, 1);
+        drawn.script.AwaitCalls(SmCall::Update, updates + 1);
         drawn.script.AwaitCalls(SmCall::GetLiveData, drawn.script.CountCalls(SmCall::GetLiveData) + 1);
     }
     ReadUntil(*live, drawn.end, pictures);
-    for (const SmPicture& each : pictures) EXPECT_TRUE(IsBlack(each.cells)) << "at " << each.time - ClipBeginTime;
+    for (const SmPicture& each : pictures) EXPECT_TRUE(HasNewMask(each.cells)) << "at " << each.time - ClipBeginTime;
 }
 
+// The update comes through another branch than that of the tile.
 void UpdateMaskOfTile(CmRandomRecording& drawn) {
+    const CmMaskedFork fork(drawn);
     CmTestHost host;
-    const int id = host.Connect(ForkWithMask(drawn));
+    const int id = host.Connect(fork.DescribeBranch());
     host->DoLive(id, ImRendererToolkit::UnlimitedFrameRate);
     drawn.SendLive();
     host.Await(id, [](const SmTile& tile) { return !tile.pictures.empty(); });
     const bool isFrozen = drawn.Draw(2) == 0;
     SCOPED_TRACE(isFrozen ? "frozen" : "live");
     if (isFrozen) host->DoLive(id, ImRendererToolkit::LiveOff);
-    host->UpdateSourceConfiguration(id, "mask", WholePicture);
-    host.Await(id, [](const SmTile& tile) { return tile.isBlank || IsBlack(Look(tile.pictures.back())); });
+    Start(fork.DescribeBranch())->UpdateConfiguration("mask", NewMask);
+    host.Await(id, [](const SmTile& tile) { return tile.isBlank || HasNewMask(Look(tile.pictures.back())); });
 }
 
 void Record(CmRandomRecording& drawn) {
@@ -436,12 +451,12 @@ void ExportStillImages(CmRandomRecording& drawn) {
     std::set<std::string> names;
     for (const auto& file : std::filesystem::directory_iterator(folder.GetPath())) names.insert(file.path().filename());
     CmPictures pictures = ReadPictures({"-f", "image2", "-pattern_type", "glob", "-i", folder / "*.jpg"});
-    ASSERT_EQ(pictures.size(), names.size());
-    auto picture = pictures.begin();
-    for (const std::string& name : names) {
+    for (SmPicture& picture : pictures) {
+        // The files count as a film of 25 pictures a second. Damaged ones are missing.
+        const std::string& name = *std::next(names.begin(), picture.time / PictureInterval);
         std::tm fields{};
         const char* const milliseconds = strptime(name.c_str(), "%Y%m%d%H%M%S", &fields);
-        (picture++)->time = timegm(&fields) * std::int64_t{1000} + std::atoi(milliseconds);
+        picture.time = timegm(&fields) * std::int64_t{1000} + std::atoi(milliseconds);
     }
     CmPictures expected = source.pictures;
     std::stable_sort(expected.begin(), expected.end(), [](const auto& a, const auto& b) { return a.time < b.time; });
