@@ -124,7 +124,8 @@ void CmSite::CompareAll() {
 
 bool CmSite::Ask(const std::function<void()>& request) {
     if (disks.IsServerDown()) return false;
-    clock.SetWallTime(now);  // Pauses between retries have moved it.
+    // No two requests come in the same millisecond, and pauses between retries have moved the clock.
+    clock.SetWallTime(now + CmTimeSpan::FromMilliseconds(++mRequests));
     try {
         request();
     } catch (const CmError&) {

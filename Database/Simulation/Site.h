@@ -64,6 +64,7 @@ private:
     void CompareAll();
 
     std::mt19937_64 mRandom;
+    int mRequests = 0;
     std::vector<SmEvent> mEvents;
     std::vector<std::string> mDiary;
 };
