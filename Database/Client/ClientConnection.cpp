@@ -100,22 +100,25 @@ std::shared_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const
     for (const std::string& name : names) tables.emplace_back(mSession, mode, SmCreateTable{name, {}});
     if (tables.size() == 1) return {open, tables.front().OpenTableReadCursor(archives, recorded)};
 
-    const auto findRuns = [&tables, archives, recorded]() -> std::vector<SmRecordedRun> {
+    const auto findRuns = [&tables, archives, recorded]() -> std::vector<SmMergedRun> {
         std::vector<std::vector<SmRecordedTable>> all;
         for (CmClientTable& table : tables) {
             std::optional<std::vector<SmRecordedTable>> found;
             if (archives == SmArchives::Include) found = table.GetRecordedTables();
-            if (!found) return {{recorded, {}}};
+            if (!found) return {{std::vector<SmRecordedSpan>(tables.size(), recorded), {}}};
             std::erase_if(*found, [&](const SmRecordedTable& each) { return !recorded.Contains(each.recorded); });
             all.push_back(std::move(*found));
         }
-        return FindRecordedRuns(all);
+        return FindMergedRuns(all);
     };
-    const auto openRun = [this, &tables, archives](const SmRecordedSpan& span) -> std::shared_ptr<ImTableReadCursor> {
+    const auto openRun = [this, &tables, archives,
+                          recorded](const std::vector<SmRecordedSpan>& spans) -> std::shared_ptr<ImTableReadCursor> {
         const auto run = std::make_shared<SmOpenCursors>();
         std::vector<ImTableReadCursor*> cursors;
-        for (const CmClientTable& table : tables)
+        for (const CmClientTable& table : tables) {
+            const SmRecordedSpan& span = spans.empty() ? recorded : spans[cursors.size()];
             cursors.push_back(&run->cursors.emplace_back(mSession, table.mId, archives, span));
+        }
         return {run, &run->merged.emplace(std::move(cursors))};
     };
     return {open, &open->merged.emplace(findRuns, openRun)};

@@ -10,12 +10,6 @@ using NmTimeStamp::CmTimeStamp;
 namespace NmDatabase {
 namespace {
 
-CmTimeSlice GetSlice(const SmRecordedRun& run) {
-    CmTimeSlice slice;
-    for (const CmTimeSlice& each : run.slices) slice = slice.Unite(each);
-    return slice;
-}
-
 CmTimeSpan GetDistance(const CmTimeSlice& slice, CmTimeStamp time) {
     if (slice.Contains(time)) return {};
     return time < slice.GetBegin() ? slice.GetBegin() - time : time - slice.GetEnd();
@@ -31,10 +25,7 @@ CmMergedRunsReadCursor::CmMergedRunsReadCursor(CmFind find, CmOpen open)
 
 void CmMergedRunsReadCursor::FindRuns() {
     mRuns = mFind();
-    if (mRuns.empty()) mRuns.push_back({{.last = CmTimeStamp(NmTimeStamp::SmStampKind::Minimum)}, {}});
-    std::stable_sort(mRuns.begin(), mRuns.end() - 1, [](const SmRecordedRun& a, const SmRecordedRun& b) {
-        return GetSlice(a).GetBegin() < GetSlice(b).GetBegin();
-    });
+    if (mRuns.empty()) mRuns.emplace_back();
 }
 
 CmMergedRunsReadCursor::CmCursor CmMergedRunsReadCursor::Open(std::size_t run) const {
@@ -68,15 +59,21 @@ bool CmMergedRunsReadCursor::Enter(CmColumnId column, std::size_t run, SmMoveMod
     return true;
 }
 
-// Returns true if more tables were recorded since the runs were found. The cursor then has them too.
+// Returns true if more tables were recorded since the runs were found. The cursor does not have them yet.
 bool CmMergedRunsReadCursor::HasGrown() {
-    const SmRecordedSpan current = mRuns[mRun].recorded;
-    const CmTimeStamp last = mRuns.back().recorded.last;
+    const std::vector<SmMergedRun> before = mRuns;
     FindRuns();
-    const auto same = std::find_if(mRuns.begin(), mRuns.end(),
-                                   [&](const SmRecordedRun& each) { return each.recorded.Contains(current.first); });
-    mRun = same == mRuns.end() ? 0 : static_cast<std::size_t>(same - mRuns.begin());
-    return mRuns.back().recorded.last != last;
+    const auto isCurrent = [&](const SmMergedRun& run) {
+        const std::vector<SmRecordedSpan>& current = before[mRun].recorded;
+        for (std::size_t live = 0; live < current.size() && live < run.recorded.size(); ++live)
+            if (!current[live].only.empty() && run.recorded[live].only.contains(*current[live].only.begin()))
+                return true;
+        return false;
+    };
+    const auto current = std::find_if(mRuns.begin(), mRuns.end(), isCurrent);
+    mRun = current == mRuns.end() ? 0 : static_cast<std::size_t>(current - mRuns.begin());
+    return !std::equal(before.begin(), before.end(), mRuns.begin(), mRuns.end(),
+                       [](const SmMergedRun& a, const SmMergedRun& b) { return a.recorded == b.recorded; });
 }
 
 bool CmMergedRunsReadCursor::MoveLast(CmColumnId column) {
@@ -104,7 +101,7 @@ bool CmMergedRunsReadCursor::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveM
     SmFound best;
     std::optional<CmTimeSpan> least;
     const auto consider = [&](std::size_t run) {
-        if (least && GetDistance(GetSlice(mRuns[run]), time) >= *least) return;
+        if (least && GetDistance(mRuns[run].slice, time) >= *least) return;
         CmCursor cursor = Open(run);
         if (!cursor->MoveTo(column, time, mode)) return;
         const CmTimeSpan distance = GetDistance(cursor->GetTimeSlice(column), time);

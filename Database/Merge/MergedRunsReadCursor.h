@@ -1,9 +1,8 @@
-// A read cursor over two tables whose clocks have jumped. It plays them run by run (RecordedRuns.h), and each run
+// A read cursor over two tables whose clocks have jumped. It plays them run by run (MergedRuns.h), and each run
 // through a merge cursor, because that one goes by time alone.
 //
-// Runs are played whole, in the order of their begin, and the one that was recorded last comes last. A search by time
-// stays in the current run if that has a record at the time; otherwise the nearest record of all runs wins. At the end
-// of everything, a move looks for what was recorded since.
+// A search by time stays in the current run if that has a record at the time; otherwise the nearest record of all runs
+// wins. At the end of everything, a move looks for what was recorded since.
 //
 // Not thread-safe. Failures: those of the cursors, and of the two functions.
 #pragma once
@@ -15,7 +14,7 @@
 #include <string>
 #include <vector>
 
-#include "Database/Merge/RecordedRuns.h"
+#include "Database/Merge/MergedRuns.h"
 #include "Database/Table/ImTableReadCursor.h"
 
 namespace NmDatabase {
@@ -23,8 +22,8 @@ namespace NmDatabase {
 class CmMergedRunsReadCursor final : public NmInterface::ImTableReadCursor {
 public:
     using CmCursor = std::shared_ptr<NmInterface::ImTableReadCursor>;
-    using CmFind = std::function<std::vector<SmRecordedRun>()>;
-    using CmOpen = std::function<CmCursor(const SmRecordedSpan& recorded)>;
+    using CmFind = std::function<std::vector<SmMergedRun>()>;
+    using CmOpen = std::function<CmCursor(const std::vector<SmRecordedSpan>& recorded)>;
 
     CmMergedRunsReadCursor(CmFind find, CmOpen open);
 
@@ -57,7 +56,7 @@ private:
 
     const CmFind mFind;
     const CmOpen mOpen;
-    std::vector<SmRecordedRun> mRuns;  // In playing order. Never empty.
+    std::vector<SmMergedRun> mRuns;  // In playing order. Never empty.
     std::size_t mRun = 0;
     CmCursor mCursor;
     mutable std::map<CmColumnId, std::string> mNames;  // Every cursor has the same ids.

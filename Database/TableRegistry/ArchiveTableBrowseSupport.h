@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -35,9 +36,12 @@ enum class SmRecordings { All, Current };
 // in such parts.
 struct SmRecordedSpan {
     bool operator==(const SmRecordedSpan&) const = default;
-    bool Contains(NmTimeStamp::CmTimeStamp age) const { return first <= age && age <= last; }
+    bool Contains(NmTimeStamp::CmTimeStamp age) const {
+        return first <= age && age <= last && (only.empty() || only.contains(age));
+    }
 
     NmTimeStamp::CmTimeStamp first{NmTimeStamp::SmStampKind::Minimum}, last{NmTimeStamp::SmStampKind::Maximum};
+    std::set<NmTimeStamp::CmTimeStamp> only = {};  // If there are any, only tables of these ages.
 };
 
 // The first and the last record of a column. The slices are invalid if there are none.

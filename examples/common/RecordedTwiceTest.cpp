@@ -173,6 +173,22 @@ TEST(RecordedTwice, IsInFilmsAndStillImagesTwice) {
     EXPECT_EQ(CountFiles(folder / "images"), pictures);
 }
 
+TEST(RecordedTwice, ASteadyMicrophoneIsHeardWithBothRecordings) {
+    const CmTestServer server;
+    Record(server, {"Film", 2000});
+    CmTestRecording(server, "steady").Add(MakeAudioClip({.milliseconds = 6000}));
+    const CmTemporaryFolder folder;
+    CmMKVExportToolkit film(DescribeExport(
+        "mkv", "<file>" + folder / "film.mkv" + "</file>" + NmExamples::DescribeSpan(0, 2 * ClipBeginTime) +
+                   DescribeTrack(server.DescribeSource("<name>gate</name>")) +
+                   DescribeTrack(server.DescribeSource("<name>steady</name>"), "audio")));
+    EXPECT_EQ(RunExport(film), StatusSuccess);
+    const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", "0:a");
+    ASSERT_FALSE(times.empty());
+    EXPECT_NEAR(times.back() - times.front(), 8000, 200);
+    for (std::size_t i = 1; i < times.size(); ++i) ASSERT_LE(times[i] - times[i - 1], 2 * PictureInterval);
+}
+
 // The camera has sent these pictures later, and its microphone never failed.
 TEST(RecordedTwice, FilledGapsAreInTheirPlaceInAFilm) {
     const CmTestServer server;

@@ -71,8 +71,9 @@ CmExportRun::CmExportRun(CmMatroskaEmitter& emitter, CmVideoTrack& video, std::v
     mSegment.EndTracks();
 }
 
-bool CmExportRun::OpenSources(const CmVideoTrack::SmOptions& options) {
+bool CmExportRun::OpenSources(const CmVideoTrack::SmOptions& options, std::int64_t soundEnd) {
     mAudio.clear();
+    mSoundEnd = soundEnd;
     mVideo = mVideoTrack.Open(options);
     if (mVideo.item) AcceptItem(mVideo);
     const bool isFirst = !HasClusters();
@@ -153,7 +154,7 @@ void CmExportRun::FetchNext(SmOpenSource& open, std::int64_t end) {
 }
 
 void CmExportRun::AcceptItem(SmOpenSource& open) const {
-    if (GetItemTime(open) > mSpan.end)
+    if (GetItemTime(open) > (open.media == SmMedia::Audio ? mSoundEnd : mSpan.end))
         open = {};
     else
         RequireExportAllowed(*open.item);

@@ -43,8 +43,9 @@ public:
     CmExportRun(CmMatroskaEmitter& emitter, CmVideoTrack& video, std::vector<CmAudioSource>& audio, SmSpan span,
                 SmMode mode, std::function<bool()> shouldContinue);
 
-    // Call this for each recording. Returns false if nothing can be written of it, as long as there was no video.
-    [[nodiscard]] bool OpenSources(const CmVideoTrack::SmOptions& options);
+    // Call this for each recording. Later sound belongs to the next one. Returns false if nothing can be written of it,
+    // as long as there was no video.
+    [[nodiscard]] bool OpenSources(const CmVideoTrack::SmOptions& options, std::int64_t soundEnd);
     void UpdateSources(const ConfigurationList& settings);
     // Returns false if the recording has been written, or if an estimate has seen enough.
     [[nodiscard]] bool WriteNext();
@@ -84,6 +85,7 @@ private:
 
     SmOpenSource mVideo;
     std::vector<SmOpenSource> mAudio;  // In the order of mAudioTracks.
+    std::int64_t mSoundEnd = 0;
     std::optional<CmAudioTrackMixer> mMixer;
     std::uint64_t mMixerNumber = 0;
 

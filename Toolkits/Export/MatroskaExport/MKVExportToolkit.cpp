@@ -92,7 +92,7 @@ std::optional<std::uint64_t> CmMKVExportToolkit::Run(CmMatroskaEmitter& emitter,
     bool hasData = false;
     for (SmRecording& recording : mRecordings) {
         mCurrentRecording = &recording;
-        if (run.OpenSources(mVideoOptions)) {
+        if (run.OpenSources(mVideoOptions, FindSoundEnd(recording))) {
             hasData = true;
             WriteRecording(run, shouldContinue);
         }
@@ -156,13 +156,15 @@ void CmMKVExportToolkit::ReadTracks(NmXerces::CmXmlDocumentWrapper& description)
         std::string type = "video", source = toolkit->ToString("UTF-8");
         track->GetAttributeValue("type", type);
         mSourceDescriptions.push_back(source);
-        if (type == "video")
+        if (type == "video") {
             videoSource = source;
-        else if (type == "audio")
+            mVideoSource = mSourceDescriptions.size() - 1;
+        } else if (type == "audio") {
             mAudioSources.emplace_back(static_cast<ImSourceConsumer&>(*this),
                                        CmAudioSource::FirstIdentifier + mAudioSources.size(), source);
-        else
+        } else {
             throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(path + "/toolkit/type", type);
+        }
     }
     FindRecordings();
     mVideoTrack.SetConfiguration(videoSource, mSpan.end);
@@ -188,6 +190,34 @@ void CmMKVExportToolkit::FindRecordings() {
         if (mRecordings.empty() || !mRecordings.back().IsContinuedBy(run)) mRecordings.emplace_back();
         mRecordings.back().runs.push_back(run);
     }
+    FindSteadySources(runs);
+}
+
+void CmMKVExportToolkit::FindSteadySources(const std::vector<SmRecordingRun>& runs) {
+    mSteadySources.clear();
+    for (std::size_t source = 0; source < mSourceDescriptions.size() && mRecordings.size() > 1; ++source) {
+        std::set<NmTimeStamp::CmTimeSlice> slices;
+        for (const SmRecordingRun& run : runs)
+            for (const auto& [table, slice] : run.slices)
+                if (table.first == source) slices.insert(slice);
+        const auto repeated = std::adjacent_find(
+            slices.begin(), slices.end(), [](const auto& a, const auto& b) { return b.GetBegin() < a.GetEnd(); });
+        if (source != mVideoSource && repeated == slices.end()) mSteadySources.insert(mSourceDescriptions[source]);
+    }
+}
+
+std::int64_t CmMKVExportToolkit::FindSoundEnd(const SmRecording& recording) const {
+    if (mSteadySources.empty() || &recording == &mRecordings.back()) return mSpan.end;
+    const auto findVideo = [this](const SmRecording& each) {
+        NmTimeStamp::CmTimeSlice video;
+        for (const SmRecordingRun& run : each.runs)
+            for (const auto& [table, slice] : run.slices)
+                if (table.first == mVideoSource) video = video.Unite(slice);
+        return video;
+    };
+    const NmTimeStamp::CmTimeSlice video = findVideo(recording), next = findVideo(*(&recording + 1));
+    if (!video.IsValid() || !next.IsValid()) return mSpan.end;
+    return std::min(mSpan.end, std::max(video.GetEnd(), next.GetBegin()).GetAsMilliseconds());
 }
 
 SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMedia media, SmSearch search) {
@@ -199,6 +229,7 @@ SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMe
 
 SmOpenSource CmMKVExportToolkit::OpenRuns(SmRecording& recording, std::size_t run, const std::string& description,
                                           SmMedia media, SmSearch search) {
+    if (mSteadySources.contains(description)) return OpenRun(recording, description, media, search);
     for (; run < recording.runs.size(); ++run) {
         SmOpenSource open = OpenRun(recording, LimitToRun(description, recording.runs[run]), media, search);
         if (!open.item) continue;
@@ -227,7 +258,9 @@ SmOpenSource CmMKVExportToolkit::OpenRun(SmRecording& recording, const std::stri
     const auto keepSearching = [this] { return !mBreakRequested && !IsRunEnded(); };
     try {
         const bool isAtItem =
-            media == SmMedia::Video ? open.source->MoveTo(mSpan.begin, mSpan.end) : open.source->SkipTo(mSpan.begin);
+            media == SmMedia::Video
+                ? open.source->MoveTo(mSpan.begin, mSpan.end)
+                : open.source->SkipTo(mSteadySources.contains(description) ? range.begin : mSpan.begin);
         FindItem(open, isAtItem, range, keepSearching, search);
     } catch (const ImBreakError&) {
         if (!IsRunEnded()) throw;

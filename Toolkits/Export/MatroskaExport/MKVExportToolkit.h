@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -63,6 +64,10 @@ private:
     void ReadConfiguration();
     void ReadTracks(NmXerces::CmXmlDocumentWrapper& description);
     void FindRecordings();
+    // Finds the sources of sound that need not be divided into runs.
+    void FindSteadySources(const std::vector<SmRecordingRun>& runs);
+    // Returns the end of the recording's video, or the begin of the next one if that is later.
+    std::int64_t FindSoundEnd(const SmRecording& recording) const;
     // Returns the estimated size of the file, or nothing if the span has no data.
     std::optional<std::uint64_t> Run(CmMatroskaEmitter& emitter, CmExportRun::SmMode mode);
     void WriteRecording(CmExportRun& run, const std::function<bool()>& shouldContinue);
@@ -84,8 +89,11 @@ private:
     std::string mOutputPath;
     CmExportRun::SmSpan mSpan;
     std::vector<std::string> mSourceDescriptions;  // For all tracks.
-    std::vector<SmRecording> mRecordings;          // By their start.
-    SmRecording* mCurrentRecording = nullptr;      // Null while the tracks are probed, which looks into all of them.
+    std::size_t mVideoSource = 0;                  // Its number.
+    // These microphones have a table of their own in which no time repeats, although it does in the video.
+    std::set<std::string> mSteadySources;
+    std::vector<SmRecording> mRecordings;      // By their start.
+    SmRecording* mCurrentRecording = nullptr;  // Null while the tracks are probed, which looks into all of them.
     CmVideoTrack::SmOptions mVideoOptions;
     CmVideoTrack mVideoTrack{*this};
     std::vector<CmAudioSource> mAudioSources;

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <set>
 #include <thread>
 
-#include "Database/Merge/RecordedRuns.h"
 #include "Primitives/Thread/Deadline.h"
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -12,6 +12,7 @@
 
 using NmDatabase::SmRecordedTable;
 using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeStamp;
 
 namespace NmToolkit {
 namespace {
@@ -40,23 +41,46 @@ std::vector<SmNamedTable> FindTables(const std::string& description, const std::
     return tables.value_or(std::vector<SmNamedTable>());
 }
 
+// Returns whether a table continues where the one that was recorded before it has ended.
+bool Follows(const SmRecordedTable& table, const SmRecordedTable& last, const std::set<CmTimeStamp>& begins) {
+    const CmTimeStamp begin = table.slice.GetBegin();
+    const auto next = begins.upper_bound(last.slice.GetBegin());
+    return next != begins.end() && *next == begin && begin > last.lastRecord && begin >= last.slice.GetEnd();
+}
+
 }  // namespace
 
 std::vector<SmRecordingRun> FindRecordingRuns(const std::vector<std::string>& sources, const CmTimeSlice& span,
                                               const std::function<bool()>& isCancelled) {
-    std::map<SmRecordingRun::CmKey, std::vector<SmRecordedTable>> found;
+    using CmKey = SmRecordingRun::CmKey;
+    std::multimap<CmTimeStamp, std::pair<CmKey, SmRecordedTable>> tables;  // By their age.
+    std::map<CmKey, std::set<CmTimeStamp>> begins;
     for (std::size_t source = 0; source < sources.size(); ++source)
-        for (const SmNamedTable& each : FindTables(sources[source], isCancelled))
-            found[{source, each.name}].push_back(each.table);
-    std::vector<std::vector<SmRecordedTable>> tables;
-    for (const auto& each : found) tables.push_back(each.second);
+        for (const SmNamedTable& each : FindTables(sources[source], isCancelled)) {
+            tables.insert({each.table.recorded, {{source, each.name}, each.table}});
+            begins[{source, each.name}].insert(each.table.slice.GetBegin());
+        }
 
     std::vector<SmRecordingRun> runs;
-    for (const NmDatabase::SmRecordedRun& each : FindRecordedRuns(tables)) {
-        SmRecordingRun& run = runs.emplace_back(SmRecordingRun{each.recorded});
-        auto slice = each.slices.begin();
-        for (const auto& live : found)
-            if (const CmTimeSlice next = *slice++; next.IsValid()) run.slices[live.first] = next;
+    std::map<CmKey, SmRecordedTable> last;  // The last table of each key in the current run.
+    for (auto first = tables.begin(); first != tables.end();) {
+        const auto end = tables.upper_bound(first->first);
+        const bool continues = !runs.empty() && std::all_of(first, end, [&](const auto& each) {
+            const auto& [key, table] = each.second;
+            const auto found = last.find(key);
+            return found == last.end() || Follows(table, found->second, begins[key]);
+        });
+        if (!continues) {
+            last.clear();
+            runs.push_back({{first->first, first->first}});
+        }
+        SmRecordingRun& run = runs.back();
+        run.recorded.last = first->first;
+        for (; first != end; ++first) {
+            const auto& [key, table] = first->second;
+            run.slices[key] = run.slices[key].Unite(table.slice);
+            last.insert_or_assign(key, table);
+        }
     }
     std::erase_if(runs, [&](const SmRecordingRun& run) {
         return std::ranges::none_of(run.slices, [&](const auto& each) { return each.second.Overlaps(span); });

@@ -196,6 +196,28 @@ TEST_F(StorageSource, ReportsARecordThatIsNoPacketAndMovesPastIt) {
 }
 
 // Neither a tile nor its reconnection may need anything that a recorder needs.
+TEST_F(StorageSource, StaysInItsRecordingAtADamagedRecord) {
+    const std::vector<std::uint8_t> noPacket(50, 7);
+    for (int recording = 0; recording < 2; ++recording)
+        CmTestRecording(mServer, "gate")
+            .Add(MakePictures(0, 5))
+            .AddRecord(MediaColumnName, TimeOf(5), noPacket)
+            .Add(MakePictures(10, 15));
+    CmTestPlayer player(mServer.DescribeSource(Gate));
+    for (const bool isForward : {true, false}) {
+        std::string met;
+        for (auto status = isForward ? player->MoveFirst() : player->MoveLast();
+             status == StatusSuccess && met.size() < 50;
+             status = isForward ? player->MoveNext() : player->MovePrevious())
+            try {
+                met += std::to_string(player.At(status)) + " ";
+            } catch (const ImStreamError&) {
+                met += "x ";
+            }
+        EXPECT_EQ(met, isForward ? "0 x 10 0 x 10 " : "10 x 0 10 x 0 ");
+    }
+}
+
 TEST_F(StorageSource, KeepsNoCameraFromRecordingWhileItPlaysItsMissingTable) {
     const CmStorageConnection administrator(mServer.GetServer());
     administrator->SetStickers({});

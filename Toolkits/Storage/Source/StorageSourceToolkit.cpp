@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <initializer_list>
 #include <list>
 #include <optional>
 
@@ -20,12 +21,35 @@ using NmXerces::CmXmlWrapper;
 namespace NmToolkit {
 namespace {
 
+template <class Error>
+bool HasCode(const CmError& error, std::initializer_list<typename Error::SmCode> codes) {
+    const auto* const coded = dynamic_cast<const Error*>(&error);
+    return coded != nullptr && std::find(codes.begin(), codes.end(), coded->GetErrorCode()) != codes.end();
+}
+
+template <class Test>
+bool HasCause(const CmError& failure, const Test& test) {
+    const CmError* each = &failure;
+    while (each != nullptr && !test(*each)) each = each->GetNestedError();
+    return each != nullptr;
+}
+
 bool IsAboutMissingTable(const CmError& failure) {
-    for (const CmError* each = &failure; each != nullptr; each = each->GetNestedError())
-        if (const auto* const error = dynamic_cast<const CmTableError*>(each);
-            error != nullptr && error->GetErrorCode() == CmTableError::DoesNotExist)
-            return true;
-    return false;
+    return HasCause(failure,
+                    [](const CmError& each) { return HasCode<CmTableError>(each, {CmTableError::DoesNotExist}); });
+}
+
+// Returns true unless the cursor can go on, as it can after a damaged record.
+bool IsCursorLost(const CmError& failure) {
+    return IsAboutMissingTable(failure) || HasCause(failure, [](const CmError& each) {
+               return HasCode<CmTableError>(each, {CmTableError::NotActive}) ||
+                      HasCode<CmTableReadCursorError>(
+                          each, {CmTableReadCursorError::Deactivated, CmTableReadCursorError::NotOpen}) ||
+                      HasCode<CmTableColumnError>(
+                          each, {CmTableColumnError::Deactivated, CmTableColumnError::PendingFatalError}) ||
+                      HasCode<CmReadCursorError>(each, {CmReadCursorError::Deactivated, CmReadCursorError::NotOpen,
+                                                        CmReadCursorError::PendingFatalError});
+           });
 }
 
 }  // namespace
@@ -276,7 +300,7 @@ std::uint32_t CmQVKStorageSourceToolkit::GetData(ImData*& data) {
         return StatusSuccess;
     } catch (const CmError& error) {
         const NmTimeStamp::CmTimeSlice record = playback.GetReader().GetCurrentSlice();
-        playback.ReopenCursor(SmMoveMode::AtOrAfter, &error);
+        if (IsCursorLost(error)) playback.ReopenCursor(SmMoveMode::AtOrAfter, &error);
         throw CmUnreadableRecordError(record, NM_LOCATION + ": The record at " +
                                                   record.GetBegin().GetAsRFC3339String(true) +
                                                   " cannot be read: " + error.GetDescription());

@@ -1,0 +1,71 @@
+#include "Database/Merge/MergedRuns.h"
+
+#include <algorithm>
+#include <set>
+#include <tuple>
+
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeStamp;
+
+namespace NmDatabase {
+namespace {
+
+struct SmRecording {
+    bool IsBefore(const CmTimeSlice& next) const {
+        return slice.GetEnd() <= next.GetBegin() && lastRecord < next.GetBegin();
+    }
+
+    std::size_t live;  // The number of its live table.
+    std::set<CmTimeStamp> ages;
+    CmTimeSlice slice;
+    CmTimeStamp lastRecord;
+    bool isNewest = false;  // A live table plays it last.
+};
+
+std::vector<SmRecording> FindRecordings(const std::vector<std::vector<SmRecordedTable>>& tables) {
+    std::vector<SmRecording> recordings;
+    for (std::size_t live = 0; live < tables.size(); ++live) {
+        for (const SmRecordedTable& table : tables[live]) {
+            const bool continues = !recordings.empty() && recordings.back().live == live &&
+                                   recordings.back().IsBefore(table.slice) &&
+                                   table.slice.GetBegin() <= recordings.back().slice.GetEnd() + LongestInterval;
+            if (!continues) recordings.push_back({live, {}, table.slice, {}});
+            recordings.back().ages.insert(table.recorded);
+            recordings.back().slice.SetEnd(table.slice.GetEnd());
+            recordings.back().lastRecord = table.lastRecord;
+        }
+        if (!tables[live].empty()) recordings.back().isNewest = true;
+    }
+    const auto rank = [](const SmRecording& each) {
+        return std::tuple(each.live == 0 && each.isNewest, each.slice.GetBegin());
+    };
+    std::stable_sort(recordings.begin(), recordings.end(),
+                     [&](const SmRecording& a, const SmRecording& b) { return rank(a) < rank(b); });
+    return recordings;
+}
+
+}  // namespace
+
+std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecordedTable>>& tables) {
+    std::vector<SmMergedRun> runs;
+    std::vector<const SmRecording*> last;  // In the current run, for each live table.
+    const std::vector<SmRecording> recordings = FindRecordings(tables);
+    for (const SmRecording& recording : recordings) {
+        const SmRecording* const previous = runs.empty() ? nullptr : last[recording.live];
+        const bool continues = previous == nullptr || (!previous->isNewest && previous->IsBefore(recording.slice));
+        if (runs.empty() || !continues) {
+            last.assign(tables.size(), nullptr);
+            // No table is as old as this.
+            const SmRecordedSpan nothing{.last = CmTimeStamp(NmTimeStamp::SmStampKind::Minimum)};
+            runs.push_back({std::vector<SmRecordedSpan>(tables.size(), nothing), {}});
+        }
+        SmRecordedSpan& recorded = runs.back().recorded[recording.live];
+        recorded.last = CmTimeStamp(NmTimeStamp::SmStampKind::Maximum);
+        recorded.only.insert(recording.ages.begin(), recording.ages.end());
+        runs.back().slice = runs.back().slice.Unite(recording.slice);
+        last[recording.live] = &recording;
+    }
+    return runs;
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,23 @@
+// Divides what was recorded into several live tables into runs. Within a run, no time of a live table repeats.
+//
+// The tables keep the order in which they are played: recordings whole, in the order of their begin, and that of the
+// first live table at the end. So a gap that was filled late is in the run in which it was a gap.
+#pragma once
+
+#include <vector>
+
+#include "Database/ArchiveMap/ArchiveTable.h"
+
+namespace NmDatabase {
+
+struct SmMergedRun {
+    bool operator==(const SmMergedRun&) const = default;
+
+    std::vector<SmRecordedSpan> recorded;  // One for each live table, which selects its tables in this run.
+    NmTimeStamp::CmTimeSlice slice;
+};
+
+// Takes the tables of each live table, in the order in which they were recorded. Returns the runs in playing order.
+std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecordedTable>>& tables);
+
+}  // namespace NmDatabase
