@@ -1297,6 +1297,21 @@ TEST_P(Engine, RepeatsARepairForWhichTheDiskHadNoRoom) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
 }
 
+TEST_P(Engine, RecordsAgainAfterAFullDiskWhileSomebodyPlays) {
+    std::optional<CmTestRecorder> recorder(std::in_place, *db, "Gate", db.GetPath("a"));
+    recorder->Write(0, 3);
+    const CmTablePtr played = db->Public_OpenTableToPlay("Gate");
+    {
+        const CmFaultyFiles full(1, CmFaultyFiles::SmFault::AllAfter, ENOSPC);
+        EXPECT_NE(FailureOf([&] { recorder->Write(3, 4); }), "no error");
+        recorder.reset();
+        EXPECT_NE(FailureOf([&] { recorder.emplace(*db, "Gate", db.GetPath("a")); }), "no error");
+    }
+    EXPECT_EQ(FailureOf([&] { db.Record("Gate", "a", 3, 5); }), "no error");
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+    db->Public_CloseTable(played);
+}
+
 TEST_P(Engine, RefusesANameThatLeavesNoRoomForItsArchives) {
     const std::string longest(220, 'n');
     EXPECT_THAT(FailureOf([&] { db.Record(longest + "n", "a", 0, 1); }), HasSubstr("up to 220 bytes"));
