@@ -154,7 +154,10 @@ public:
     CmTablePtr Public_OpenTable(const std::string& name) { return mContext.tables.OpenTable(name); }
     // A missing table is played as an empty one.
     CmTablePtr Public_OpenTableToPlay(const std::string& name) { return mMissingTables.OpenTableToPlay(name); }
-    void Public_CloseTable(const CmTablePtr& table) { mContext.tables.CloseTable(table); }
+    void Public_CloseTable(const CmTablePtr& table) {
+        Attempt([&] { table->EndBufferingWithoutWriter(); });
+        mContext.tables.CloseTable(table);
+    }
     // The options are SmSelectTables bits. It refuses to delete a live table whose archives would stay.
     void Public_DeleteTable(const std::string& name, std::uint16_t options) { mLifeCycle.DeleteTables(name, options); }
     bool Public_TableExists(const std::string& name, SmArchives archives) {

@@ -658,6 +658,25 @@ TEST_P(Engine, AnEventIsAsOldAsItsCommitHoweverLongTheCameraHasWaited) {
     }
 }
 
+// A recorder that was waiting for an event has gone. The next one records whatever it sends.
+TEST_P(Engine, AStartedRecorderDoesNotWaitForAnEventBecauseSomebodyPlays) {
+    for (const std::string mode : {"disabled", "disk", "memory"}) {
+        SCOPED_TRACE(mode);
+        db.ConfigureTable(mode, "<prebuffer_mode>" + mode +
+                                    "</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+        db.Record(mode, "a", 0, 2);
+        const CmTablePtr played = db->Public_OpenTableToPlay(mode);
+        {
+            CmTestRecorder recorder(*db, mode, db.GetPath("a"));
+            db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+            recorder.Write(2, 4);
+        }
+        db.Record(mode, "a", 4, 6);
+        EXPECT_THAT(db.Read(mode), ElementsAre(0, 1, 4, 5));
+        db->Public_CloseTable(played);
+    }
+}
+
 // Writes the state of motion alone, and returns the periods that are played. Times are in seconds.
 class CmMotion {
 public:

@@ -200,6 +200,9 @@ public:
     bool IsBuffering() const;
     // Keeps the buffered records from `from` on, and ends buffering. Returns true if there were any.
     bool CommitPreBuffer(CmTimeStamp from, SmSequence sequence = SmSequence::Keep);
+    // Drops the buffered records and ends buffering, if nobody writes. Otherwise the next recorder would wait for an
+    // event, because a player has kept the table open.
+    void EndBufferingWithoutWriter();
     // Drops the buffered records. Buffering continues. Returns true if archives may have buffered records too.
     bool ClearPreBuffer(SmClearBuffer clear);
 

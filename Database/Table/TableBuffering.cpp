@@ -142,6 +142,13 @@ bool CmTable::CommitPreBuffer(CmTimeStamp from, SmSequence sequence) {
 
 // --- Dropping buffered records ---
 
+void CmTable::EndBufferingWithoutWriter() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (!mBuffering || HasWriteCursor()) return;
+    ClearPreBuffer(SmClearBuffer::Everything);
+    CommitRecords(CmTimeStamp(SmStampKind::Maximum), SmCommitKind::NothingWritten);
+}
+
 void CmTable::ClearBuffer(SmClearBuffer clear) {
     const CmScopedCriticalSectionLock lock(mLock);
     try {
