@@ -246,6 +246,7 @@ std::uint32_t CmBlock::Compact(std::span<const SmByteRange> kept) {
             size += count;
         }
     }
+    target.StartWriteBack();
     target.Close();
     mColumn.ReplaceBlockFileWithTemporary(GetNumber(), size);
     return size;

@@ -50,7 +50,7 @@ CmRandomAccessFile CmColumnBank::OpenBlockFileForReading(std::uint32_t block,
 }
 
 CmRandomAccessFile CmColumnBank::CreateBlockFile(std::uint32_t block, const SmBlockFileSettings& settings) {
-    mUnsynced.NoteNamesChanged();
+    mUnsynced.NoteNewBlock(GetBlockFileName(block));
     return LendBlockFile(SmOpenMode::CreateNew, block, settings);
 }
 
@@ -125,7 +125,13 @@ void CmColumnBank::ReplaceBlockFileWithTemporary(std::uint32_t block, std::uint6
     const std::uint64_t oldSize = GetBlockFileSize(block);
     BeginChange();
     try {
-        CmDatabaseStorage::ReplaceFile(GetDirectory(), name + TemporaryBlockSuffix, name);
+        if (mUnsynced.IsNewBlock(name)) {
+            RetryWithDelay([&] { GetFile(name + TemporaryBlockSuffix).MoveReplacing(GetFile(name)); });
+            mUnsynced.NoteWritten(name);
+            mUnsynced.NoteNamesChanged();
+        } else {
+            CmDatabaseStorage::ReplaceFile(GetDirectory(), name + TemporaryBlockSuffix, name);
+        }
     } catch (const CmError&) {
         // If only the last sync failed, the file has been replaced.
         mUnsynced.NoteNamesChanged();

@@ -164,7 +164,7 @@ public:
     }
     // Creates the block's ",tmp" file, which must not exist. It does not count as used space.
     CmRandomAccessFile CreateTemporaryBlockFile(std::uint32_t block, const SmBlockFileSettings& settings);
-    // Atomic and durable. `newSize` is the size of the ",tmp" file.
+    // Atomic, and durable unless the block itself has never been synced. `newSize` is the size of the ",tmp" file.
     void ReplaceBlockFileWithTemporary(std::uint32_t block, std::uint64_t newSize);
 
 private:

@@ -25,6 +25,7 @@ void CmUnsyncedFiles::Sync(const NmFile::CmDirectory& directory, bool hasRecords
         if (mNamesChanged) directory.Sync();
     }
     std::erase_if(mFiles, [](const auto& each) { return each.second != SmState::Lent; });
+    mNewBlocks.clear();
     mNamesChanged = mDeleted = mEverything = false;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 
 #include "Primitives/File/Directory.h"
@@ -22,10 +23,17 @@ public:
         mFiles[name] = SmState::NewIndex;
         NoteNamesChanged();
     }
+    // Nothing in the file has to survive a power cut before the next sync.
+    void NoteNewBlock(const std::string& name) {
+        mNewBlocks.insert(name);
+        NoteNamesChanged();
+    }
+    bool IsNewBlock(const std::string& name) const { return mNewBlocks.contains(name); }
     // The file may be written at any time until NoteWritten or NoteDeleted is called for it.
     void NoteLent(const std::string& name) { mFiles[name] = SmState::Lent; }
     void NoteDeleted(const std::string& name) {
         mFiles.erase(name);
+        mNewBlocks.erase(name);
         mDeleted = true;
         NoteNamesChanged();
     }
@@ -49,6 +57,7 @@ private:
     enum class SmState { Written, Lent, NewIndex };
 
     std::map<std::string, SmState> mFiles;
+    std::set<std::string> mNewBlocks;
     bool mNamesChanged = false;
     bool mDeleted = false;
     bool mEverything = false;

@@ -212,13 +212,14 @@ TEST_F(Column, TrimsBufferedRecordsBetweenRecordingsToTheRecord) {
     EXPECT_EQ(column.ReadAll(), (CmTestRecords{Numbered(0), Numbered(3), Numbered(5)}));
 }
 
-// Each removal rewrites its block, so it has to wait until it is worth it.
+// Each removal rewrites its block, so it has to wait until it is worth it. The recorder waits for no disk meanwhile.
 TEST_F(Column, RewritesABlockOnlyAFewTimesToTrimTheBuffersBetweenEvents) {
     struct SmRewriteCounter : CmForwardingFiles {
         int Rename(const char* source, const char* target, unsigned flags) override {
             return ++rewrites, mNext.Rename(source, target, flags);
         }
-        int rewrites = 0;
+        int Sync(int) override { return ++syncs, 0; }
+        int rewrites = 0, syncs = 0;
     };
     constexpr int records = 2400, interval = 60, kept = 10;
     const auto isInEvent = [](int n) { return n % interval >= interval - kept; };
@@ -234,6 +235,7 @@ TEST_F(Column, RewritesABlockOnlyAFewTimesToTrimTheBuffersBetweenEvents) {
         ASSERT_LE(column->GetNumberOfRecords(All), committed.size() + interval + static_cast<std::size_t>(n) / 2);
     }
     EXPECT_LE(counter.rewrites, 20);
+    EXPECT_EQ(counter.syncs, 0);
     EXPECT_EQ(column.ReadAll(SmVisibility::Committed), committed);
 }
 
