@@ -157,6 +157,13 @@ public:
     // are full.
     void CheckForLostRecords() const { mUnsynced.CheckForLostWrite(GetDirectory()); }
 
+    // While this is set, a save of the primary index does not wait for the disk, and leaves out "CLOS". So the column
+    // counts as closed here, but for everybody else, and after a crash, it needs repair until SyncRecords.
+    void PostponeSync(bool postpone) { mPostponesSync = postpone; }
+    bool HasUnsyncedRecords() const { return mHasUnsyncedRecords; }
+    // If this throws, the disk may have lost records. It does not say so twice, so the column must be repaired.
+    void SyncRecords();
+
     void TruncateBlockFile(std::uint32_t block, std::uint32_t size);
     void DeleteBlockFile(std::uint32_t block);
     void DeleteBlockFileIfExists(std::uint32_t block) {
@@ -192,6 +199,8 @@ private:
     std::atomic<bool> mWritable;
     std::atomic<bool> mDamaged = false;
     CmUnsyncedFiles mUnsynced;
+    bool mPostponesSync = false;
+    std::atomic<bool> mHasUnsyncedRecords = false;
 
     mutable NmThread::CmPlainLock mLock;
     CmSpaceAndTime mRecord NM_GUARDED_BY(mLock);

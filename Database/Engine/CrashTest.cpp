@@ -95,6 +95,15 @@ const SmOperation Operations[] = {
          if (!done) NM_THROW(NmError::CmError, "No column");
      }},
     {"Split", [](CmTestDatabase& database) { database.Split("Gate"); }},
+    {"SplitWhileRecording",
+     [](CmTestDatabase& database) {
+         CmTestRecorder recorder(*database, "Gate", database.GetPath("a"), database.columns);
+         recorder.Write(6, 8);
+         // A second cursor splits the table too.
+         CmTestRecorder(*database, "Gate", database.GetPath("a"), database.columns).Close();
+         recorder.Write(8, 9);
+         recorder.Close();
+     }},
     {"Encrypt",
      [](CmTestDatabase& database) {
          database->Public_EncryptTable("Gate", {"other", encryption_algorithm_t::Des, 16});
@@ -144,7 +153,9 @@ protected:
     }
 
     void ExpectNothingLost() {
-        const std::vector<int> records = mDatabase.Read("Gate");
+        std::vector<int> records = mDatabase.Read("Gate");
+        // The operation itself may have recorded.
+        while (!records.empty() && records.back() >= mOperation.end) records.pop_back();
         if (records != Numbers(0, mOperation.end)) {
             EXPECT_EQ(records, Numbers(mOperation.firstKept, mOperation.end));
         }

@@ -124,6 +124,46 @@ TEST_P(Engine, SplitsAGrowingTableAndReadsItBackAfterEveryKindOfStart) {
     EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::RepairingTableBegun)));
 }
 
+// A split leaves the syncing to the next disk check, while its camera records on.
+TEST(EngineAfterAPowerCut, HasWhatWasThereAtTheLastDiskCheckSplitOrClose) {
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    bool struck = true;
+    for (int change = 1; struck && !testing::Test::HasFailure(); ++change) {
+        SCOPED_TRACE(change);
+        CmTestDatabase database(SmCatalogue::None);
+        int safe = 0;
+        {
+            CmPowerCut cut(database.folder.GetPath(), CmPowerCut::Never, static_cast<CmPowerCut::SmLoss>(change % 3));
+            database.Start({"a"});
+            Attempt([&] {
+                const auto note = [&](int records) {
+                    if (!cut.HasStruck()) safe = records;
+                };
+                CmTestRecorder recorder(*database, "Gate", database.GetPath("a"));
+                cut.CutAt(change);
+                recorder.Write(0, 3);
+                CmTestRecorder other(*database, "Gate", database.GetPath("a"));  // This splits the table.
+                recorder.Write(3, 5);
+                database->CheckDiskUsage();
+                note(3);
+                database.Split("Gate");
+                note(5);
+                recorder.Write(5, 6);
+                other.Close();
+                recorder.Close();
+                note(6);
+            });
+            struck = cut.HasStruck();
+            cut.Cut();
+            database.Stop();
+        }
+        database.Start({"a"});
+        const std::vector<int> records = database.Read("Gate");
+        EXPECT_GE(static_cast<int>(records.size()), safe);
+        EXPECT_EQ(records, Numbers(0, static_cast<int>(records.size())));
+    }
+}
+
 TEST_P(Engine, PostponesASplitWhileTheMainLockIsBusy) {
     db.configuration.tableSplit.maxTime = CmTimeSpan::FromSeconds(10);
     Restart();
@@ -466,6 +506,7 @@ TEST_P(Engine, ChangesTheKeyWhileACursorWrites) {
         recorder.Write(4, 6);
         const std::string block = ReadText(db.GetPath("a") + "/" + encrypted + "/" + MediaColumnName + "/block0.blk");
         EXPECT_THAT(block, testing::AllOf(Not(IsEmpty()), Not(HasSubstr("record"))));
+        db->CheckDiskUsage();
         if (GetParam() == SmCatalogue::SQLite) {
             CmProgram sqlite({"sqlite3", "-readonly", db.configuration.tableDatabase.path + "/a.sqlite3",
                               "SELECT Name, State FROM Tables"});

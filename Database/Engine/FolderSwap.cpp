@@ -33,7 +33,6 @@ void CmFolderSwap::Run(const SmTableBankCacheInformation& archived, const SmTabl
         mLifeCycle.UpdateTableDatabaseState(mLive, RecoveryAction::Repair);
         mLifeCycle.UpdateTableDatabaseState(mArchive, RecoveryAction::Repair);
         Move(temporary, mArchive.GetDirectory());
-        bank.GetDirectory().Sync();
     } catch (const CmError&) {
         if (mMoves.size() == MovesInASwap)
             mState = SmState::Swapped;

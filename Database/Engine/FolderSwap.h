@@ -30,7 +30,8 @@ public:
           mTemporaryName(std::move(temporaryName)) {}
 
     // Also stores the settings: `archived` in the folder with the records, and `continued` in the new one. Throws
-    // NmError::CmError, also for a failure after the last rename. GetState tells where the folders are.
+    // NmError::CmError, also for a failure after the last rename. GetState tells where the folders are. A power cut can
+    // undo the last rename until the bank's folder is synced.
     void Run(const SmTableBankCacheInformation& archived, const SmTableConfiguration& continued);
     SmState GetState() const { return mState; }
 

@@ -55,6 +55,7 @@ CmTableSplit::~CmTableSplit() {
 void CmTableSplit::Suspend(SmColumnPair& pair, const NmTimeStamp::CmTimeSlice& stored) {
     CmTableColumn& column = *pair.live;
     column.SaveRepairedIndexes();
+    column.GetColumnBank().PostponeSync(true);
     pair.empty = column.GetNumberOfRecords(SmVisibility::IncludeBuffered) == 0;
     const bool wasRunning = column.EndOpenRecord(stored);
     column.UpdateCachedRecordValues();
@@ -92,6 +93,8 @@ void CmTableSplit::Resume(SmContinuity continuity) {
         }
     };
     for (SmColumnPair& pair : mPairs) {
+        pair.live->GetColumnBank().PostponeSync(false);
+        pair.archive->GetColumnBank().PostponeSync(false);
         if (!pair.suspended) continue;
         attempt([&] { pair.archive->ReopenCursors(); });
         attempt([&] {
@@ -100,6 +103,7 @@ void CmTableSplit::Resume(SmContinuity continuity) {
             if (pair.sequence && continuity == SmContinuity::ContinueSequences)
                 pair.live->AddMarkerRecord(pair.sequence->end, pair.sequence->metaData);
             pair.live->GetColumnBank().CreateFirstIndexFiles();
+            pair.live->SyncRecords();  // Only if the split has failed, and no writer has opened the column again.
         });
     }
     if (!failure) return;

@@ -29,7 +29,7 @@ enum class SmContinuity { EndSequences, ContinueSequences };
 class CmTableSplit {
 public:
     // Signs what is pending, ends running sequences, gives the archive the live table's columns, and stores and
-    // releases the files of both.
+    // releases the files of both. It does not wait until the records are on the disk: see CmTable::SyncRecords.
     CmTableSplit(CmTable& live, CmTable& archive);
     // Resumes with ContinueSequences if Resume was not called, and ignores failures.
     ~CmTableSplit();

@@ -58,21 +58,22 @@ bool CmArchiveRuns::CheckDiskUsage(SmLateBanks late) {
     mBanks.CheckFileHandles();
     try {
         const std::vector<SmBankDiskSpace> banks = mBanks.CheckBanks(late);
-        if (!AreStickersKnown()) return true;
-        if (mArchiver.EnforceLimits(banks)) return false;
-        SplitLiveTables(banks, late);
+        const bool areStickersKnown = AreStickersKnown();
+        if (areStickersKnown && mArchiver.EnforceLimits(banks)) return false;
+        CheckTables(banks, areStickersKnown, late);
     } catch (const CmError& error) {
         ReportFailure(error);
     }
     return true;
 }
 
-void CmArchiveRuns::SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late) {
-    if (mContext.configuration.tableSplit.checkInterval == CmTimeSpan()) return;
+void CmArchiveRuns::CheckTables(const std::vector<SmBankDiskSpace>& banks, bool areStickersKnown, SmLateBanks late) {
     for (const SmBankDiskSpace& each : banks)
-        (void)mSplits.Start(each.bank->GetDirectory(), [this, directory = each.bank->GetDirectory()] {
+        (void)mSplits.Start(each.bank->GetDirectory(), [this, areStickersKnown, bank = each.bank->GetDirectory()] {
             try {
-                mSplitter.CheckLiveTables(directory);
+                mSplitter.SyncArchives(
+                    [&](const CmTable& archive) { return archive.GetParentPath() == bank.GetPath(); });
+                if (areStickersKnown) mSplitter.CheckLiveTables(bank);
             } catch (const CmError& error) {
                 ReportFailure(error);
             }
