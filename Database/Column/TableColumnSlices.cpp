@@ -44,6 +44,7 @@ void CmTableColumnSlices::AddRecord(const CmTimeSlice& slice, SmCommit commit, C
     if (!hashes.empty()) run.hashes.push_back(std::move(hashes));
     ++(committed ? mCommitted : mBuffered);
     if (startsRun) MergeOldBufferedRuns();
+    mIsWaiting = true;
 }
 
 bool CmTableColumnSlices::JoinsLastRun(const CmTimeSlice& slice, bool committed) const {

@@ -58,7 +58,10 @@ public:
     void AddRecord(const CmTimeSlice& slice, SmCommit commit, CmRecordHashes hashes = {});
     // Gives the record that begins at `begin` a new slice, if it is the first or the last of its run.
     void ReplaceTimeSlice(CmTimeStamp begin, const CmTimeSlice& slice);
-    void BeginBuffering() { mBuffering = true; }
+    void BeginBuffering() {
+        if (!mBuffering) mIsWaiting = false;
+        mBuffering = true;
+    }
     // Commits the runs from `time` on and ends buffering. Returns the first record that was committed by this call.
     CmTimeSlice CommitRecords(CmTimeStamp time);
     // Also ends buffering.
@@ -81,6 +84,8 @@ public:
     const std::vector<SmColumnSlice>& GetRuns() const { return mRuns; }
     bool IsEmpty() const { return mRuns.empty(); }
     bool IsBuffering() const { return mBuffering; }
+    // Returns true between BeginBuffering and the first record after it, unless the column is empty.
+    bool IsNextRecordFirstToWait() const { return mBuffering && !mIsWaiting && !mRuns.empty(); }
     std::uint64_t GetBufferedCount() const { return mBuffered; }
     std::uint64_t GetCommittedCount() const { return mCommitted; }
     bool HasBufferedRecords() const { return mBuffered != 0; }
@@ -119,6 +124,7 @@ private:
     SmColumnKind mKind;
     CmTimeSpan mBufferTimeSpan;
     bool mBuffering = false;
+    bool mIsWaiting = false;  // A record has been added since buffering began.
     std::uint64_t mBuffered = 0;
     std::uint64_t mCommitted = 0;
     std::vector<SmColumnSlice> mRuns;

@@ -10,7 +10,7 @@ namespace NmDatabase {
 void CmRecordAppender::Append(const CmRecord& record) {
     const CmTimeSlice slice = record.GetTimeSlice();
     TakeLastFiles();
-    if (!mBlock || IsBlockFull(record.GetTotalSize())) StartBlock(slice);
+    if (!mBlock || NeedsNewBlock(record.GetTotalSize())) StartBlock(slice);
     if (!mSecondary || mSecondary->GetEntries().size() > CmSecondaryTable::Capacity) StartSecondary(slice);
 
     const SmSecondaryEntry entry = mBlock->AddRecord(record);
@@ -45,7 +45,9 @@ void CmRecordAppender::TakeLastFiles() {
     if (isIntact()) mBlock = mFiles.WriteBlock(blocks.back());
 }
 
-bool CmRecordAppender::IsBlockFull(std::uint64_t recordSize) const {
+bool CmRecordAppender::NeedsNewBlock(std::uint64_t recordSize) const {
+    // What waits for an event lies in blocks of its own. So dropping a part of it rewrites no earlier recording.
+    if (!IsStateColumn(mData.kind) && mData.slices.IsNextRecordFirstToWait()) return true;
     const std::uint64_t maxBytes = std::min(mData.settings.maxBytesInBlockFile, CmBlock::MaxDataSize);
     return mBlock->GetDataSize() + recordSize > maxBytes || mRecordsInBlock >= mData.settings.maxRecordsInBlockFile;
 }

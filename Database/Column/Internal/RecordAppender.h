@@ -15,7 +15,7 @@ public:
     explicit CmRecordAppender(CmColumnData& data)
         : mData(data), mFiles(data.files), mWritesInBatches(data.writesInBatches), mIndexes(data.files) {}
 
-    void Append(const CmRecord& record);
+    void Append(const CmRecord& record) NM_REQUIRES(ColumnLock);
     // Opens the last secondary table and block for writing, unless they are open or the column is empty. If the end of
     // the block is damaged, the next record starts a new one.
     void TakeLastFiles();
@@ -23,7 +23,7 @@ public:
     void Close();
 
 private:
-    bool IsBlockFull(std::uint64_t recordSize) const;
+    bool NeedsNewBlock(std::uint64_t recordSize) const NM_REQUIRES(ColumnLock);
     void CloseBlock();
     void StartBlock(const NmTimeStamp::CmTimeSlice& slice);
     void StartSecondary(const NmTimeStamp::CmTimeSlice& slice);

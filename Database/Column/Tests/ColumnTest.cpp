@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <mutex>
 #include <optional>
 #include <random>
@@ -237,6 +238,33 @@ TEST_F(Column, RewritesABlockOnlyAFewTimesToTrimTheBuffersBetweenEvents) {
     EXPECT_LE(counter.rewrites, 20);
     EXPECT_EQ(counter.syncs, 0);
     EXPECT_EQ(column.ReadAll(SmVisibility::Committed), committed);
+}
+
+TEST_F(Column, AnEventRewritesNoEarlierRecording) {
+    struct SmRewrittenBytes : CmForwardingFiles {
+        int Rename(const char* source, const char* target, unsigned flags) override {
+            bytes += std::filesystem::file_size(source);
+            return mNext.Rename(source, target, flags);
+        }
+        std::uint64_t bytes = 0;
+    };
+    CmTestColumn column(MediaColumnName, SmBlockFileSettings::GetServerDefaults());
+    const CmScopedWriteCursor cursor(*column);
+    const SmRewrittenBytes rewritten;
+    CmTestRecords committed;
+    for (int n = 0; n < 3000; ++n) {
+        if (n % 60 == 0) column->BeginBufferingRecords();
+        Add(*cursor, Numbered(n));
+        if (n % 60 >= 40) committed.push_back(Numbered(n));
+        if (n % 60 != 50) continue;
+        column->CommitRecords(At(100 * (n - 10)));
+        column->ClearBuffer({}, SmClearBuffer::Everything);
+    }
+    EXPECT_EQ(column.ReadAll(), committed);
+    std::uint64_t stored = 0;
+    for (const auto& [name, content] : column.GetFiles())
+        if (name.ends_with(".blk")) stored += content.size();
+    EXPECT_LT(rewritten.bytes, stored);
 }
 
 TEST_F(Column, ReportsARunningSequenceUpToTheReferenceTime) {
