@@ -145,7 +145,6 @@ bool CmTable::CommitPreBuffer(CmTimeStamp from, SmSequence sequence) {
 void CmTable::EndBufferingWithoutWriter() {
     const CmScopedCriticalSectionLock lock(mLock);
     if (!mBuffering || HasWriteCursor()) return;
-    ClearPreBuffer(SmClearBuffer::Everything);
     CommitRecords(CmTimeStamp(SmStampKind::Maximum), SmCommitKind::NothingWritten);
 }
 

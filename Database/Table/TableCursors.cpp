@@ -100,6 +100,8 @@ void CmTable::CloseWriteCursor(CmTableWriteCursor* handle) {
     const CmScopedCriticalSectionLock lock(mLock);
     CmTableWriteCursor& cursor = HandleToInternal(handle);
     if (--mWriterCount != 0) return;
+    // On disk, the columns drop their buffered records themselves.
+    if (mPrebufferMode == pre_buffer_mode_t::Memory) mPrebuffer->ClearBuffer(SmClearBuffer::Everything);
     const std::unique_ptr<CmError> failure = cursor.Close();
     mWriter.cursor.reset();
     mWriter.columns.clear();
