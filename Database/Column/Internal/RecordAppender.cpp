@@ -46,8 +46,9 @@ void CmRecordAppender::TakeLastFiles() {
 }
 
 bool CmRecordAppender::NeedsNewBlock(std::uint64_t recordSize) const {
-    // What waits for an event lies in blocks of its own. So dropping a part of it rewrites no earlier recording.
-    if (!IsStateColumn(mData.kind) && mData.slices.IsNextRecordFirstToWait()) return true;
+    // Dropping a part of what waits for an event rewrites the rest of its block, so a large block ends before it.
+    constexpr std::uint32_t mostToRewrite = 65536;
+    if (mBlock->GetDataSize() > mostToRewrite && mData.slices.IsNextRecordFirstToWait()) return true;
     const std::uint64_t maxBytes = std::min(mData.settings.maxBytesInBlockFile, CmBlock::MaxDataSize);
     return mBlock->GetDataSize() + recordSize > maxBytes || mRecordsInBlock >= mData.settings.maxRecordsInBlockFile;
 }

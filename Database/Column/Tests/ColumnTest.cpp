@@ -251,11 +251,13 @@ TEST_F(Column, AnEventRewritesNoEarlierRecording) {
     CmTestColumn column(MediaColumnName, SmBlockFileSettings::GetServerDefaults());
     const CmScopedWriteCursor cursor(*column);
     const SmRewrittenBytes rewritten;
+    const std::string payload(10'000, 'x');
     CmTestRecords committed;
-    for (int n = 0; n < 3000; ++n) {
+    for (int n = 0; n < 1200; ++n) {
         if (n % 60 == 0) column->BeginBufferingRecords();
-        Add(*cursor, Numbered(n));
-        if (n % 60 >= 40) committed.push_back(Numbered(n));
+        const SmTestRecord record{100 * n, 100 * n + 40, payload};
+        Add(*cursor, record);
+        if (n % 60 >= 40) committed.push_back(record);
         if (n % 60 != 50) continue;
         column->CommitRecords(At(100 * (n - 10)));
         column->ClearBuffer({}, SmClearBuffer::Everything);
