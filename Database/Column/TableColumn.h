@@ -191,8 +191,6 @@ public:
     void HandleFatalError();
     // If the disk refused the repaired indexes, it may have space again.
     void SaveRepairedIndexes();
-    // Finishes the save of a split. If the disk has lost records meanwhile, the column is repaired.
-    void SyncRecords();
     // These need a closed column.
     bool NeedsRepair() const;
     static bool NeedsRepair(CmColumnBank& bank, const SmBlockFileSettings& settings);

@@ -173,16 +173,6 @@ void CmTableColumn::SaveRepairedIndexes() {
     if (mData->fatalError && mData->files.AreRemembered()) HandleFatalError(SmRepairDepth::Normal);
 }
 
-void CmTableColumn::SyncRecords() {
-    const CmColumnLock lock(mData->lock);
-    try {
-        mData->bank.SyncRecords();
-    } catch (const CmError& error) {
-        mData->SetFatalError(NM_LOCATION, "The disk may have lost records!", error);
-        HandleFatalError(SmRepairDepth::Normal);
-    }
-}
-
 bool CmTableColumn::NeedsRepair() const {
     const CmColumnLock lock(mData->lock);
     if (IsInUse())

@@ -127,18 +127,6 @@ void CmColumnBank::WriteFirstIndexFiles(const CmDirectory& directory) {
     write(PrimaryIndexFileName, SmPrimaryHeader());
 }
 
-void CmColumnBank::SyncRecords() {
-    if (!mHasUnsyncedRecords) return;
-    BeginChange();
-    CmRandomAccessFile index(GetFile(PrimaryIndexFileName).GetPath(), NmFile::SmOpenMode::OpenExisting,
-                             NmFile::SmAccess::Write);
-    index.Sync();
-    mUnsynced.Sync(GetDirectory(), /*hasRecords=*/true);
-    index.WriteAt(index.GetSize() - MarkerSize, ClosedMarker, MarkerSize);
-    index.Close();
-    mHasUnsyncedRecords = false;
-}
-
 void CmColumnBank::DeleteFolder(const CmDirectory& directory) {
     if (!CmDatabaseStorage::DirectoryExists(directory)) return;
     // A link is removed itself; the folder that it leads to stays untouched.
@@ -241,7 +229,6 @@ void CmColumnBank::ExchangeState(CmColumnBank& other) {
     const SmOuterRecords ourRecords = ExchangeOuterRecords({});
     ExchangeOuterRecords(other.ExchangeOuterRecords(ourRecords));
     std::swap(mUnsynced, other.mUnsynced);
-    mHasUnsyncedRecords = other.mHasUnsyncedRecords.exchange(mHasUnsyncedRecords);
 }
 
 void CmColumnBank::AllocateSpace(std::uint64_t bytes) {

@@ -37,6 +37,8 @@ struct SmFirstAndLastRecord {
     NmTimeStamp::CmTimeSlice lastRecord;
 };
 
+class CmJointSave;
+
 class CmColumnBank final : public IFileSpace {
 public:
     using CmRandomAccessFile = NmFile::CmRandomAccessFile;
@@ -157,13 +159,6 @@ public:
     // are full.
     void CheckForLostRecords() const { mUnsynced.CheckForLostWrite(GetDirectory()); }
 
-    // While this is set, a save of the primary index does not wait for the disk, and leaves out "CLOS". So the column
-    // counts as closed here, but for everybody else, and after a crash, it needs repair until SyncRecords.
-    void PostponeSync(bool postpone) { mPostponesSync = postpone; }
-    bool HasUnsyncedRecords() const { return mHasUnsyncedRecords; }
-    // If this throws, the disk may have lost records. It does not say so twice, so the column must be repaired.
-    void SyncRecords();
-
     void TruncateBlockFile(std::uint32_t block, std::uint32_t size);
     void DeleteBlockFile(std::uint32_t block);
     void DeleteBlockFileIfExists(std::uint32_t block) {
@@ -184,6 +179,7 @@ private:
     };
     template <class Header, class Entry>
     friend class CmIndexFile;
+    friend class CmJointSave;
 
     CmColumnBank(ImColumnBankParent& parent, std::string_view name, bool writable);
     NmFile::CmFile GetFile(const std::string& name) const { return {GetDirectory().GetPath(), name}; }
@@ -199,8 +195,7 @@ private:
     std::atomic<bool> mWritable;
     std::atomic<bool> mDamaged = false;
     CmUnsyncedFiles mUnsynced;
-    bool mPostponesSync = false;
-    std::atomic<bool> mHasUnsyncedRecords = false;
+    CmJointSave* mJointSave = nullptr;
 
     mutable NmThread::CmPlainLock mLock;
     CmSpaceAndTime mRecord NM_GUARDED_BY(mLock);

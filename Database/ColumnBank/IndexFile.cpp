@@ -3,6 +3,7 @@
 #include <cstring>
 #include <type_traits>
 
+#include "Database/ColumnBank/JointSave.h"
 #include "Database/Errors/CodedErrors.h"
 
 using NmError::CmError;
@@ -17,9 +18,6 @@ using NmFile::SmOpenMode;
 
 namespace NmDatabase {
 namespace {
-
-// Every disk writes at least this many aligned bytes either completely or not at all.
-constexpr std::uint64_t SectorSize = 512;
 
 template <class Header>
 constexpr bool IsPrimary = std::is_same_v<Header, SmPrimaryHeader>;
@@ -59,6 +57,12 @@ bool EndsClosed(const CmRandomAccessFile& file) {
     char marker[MarkerSize];
     return file.ReadAt(size - MarkerSize, marker, MarkerSize) == MarkerSize &&
            std::memcmp(marker, ClosedMarker, MarkerSize) == 0;
+}
+
+void CheckClosed(const CmRandomAccessFile& file) {
+    if (!EndsClosed(file))
+        NM_THROW(CmFileError, "Error verifying file '" + file.GetPath() + "'. It has not been properly closed!",
+                 CmFileError::OpenFile);
 }
 
 template <class Header>
@@ -154,18 +158,6 @@ void CmIndexFile<Header, Entry>::NoteWritten() {
 }
 
 template <class Header, class Entry>
-bool CmIndexFile<Header, Entry>::IsClosed(const CmRandomAccessFile& file) const {
-    return EndsClosed(file) || (IsPrimary<Header> && mColumn.mHasUnsyncedRecords);
-}
-
-template <class Header, class Entry>
-void CmIndexFile<Header, Entry>::CheckClosed(const CmRandomAccessFile& file) const {
-    if (!IsClosed(file))
-        NM_THROW(CmFileError, "Error verifying file '" + file.GetPath() + "'. It has not been properly closed!",
-                 CmFileError::OpenFile);
-}
-
-template <class Header, class Entry>
 void CmIndexFile<Header, Entry>::LoadReadOnly(Header& header, std::vector<Entry>& entries) const {
     if (!mFile.IsRegular()) {
         if (!mColumn.IsNew()) ThrowNotFound<Header>(mFile);
@@ -194,11 +186,10 @@ void CmIndexFile<Header, Entry>::Load(Header& header, std::vector<Entry>& entrie
     const std::uint64_t size = file.GetSize();
     try {
         file.WriteAt(size - MarkerSize, OpenMarker, MarkerSize);
-        if (IsPrimary<Header> && !mColumn.mHasUnsyncedRecords) file.Sync();
+        if (IsPrimary<Header>) file.Sync();
     } catch (const CmError& cause) {
         ThrowMarkerError(cause);
     }
-    if (IsPrimary<Header>) mColumn.mHasUnsyncedRecords = false;
     // The save will write a compound index of the old form in the current, longer one.
     if (IsCompound<Header>) mColumn.ReportResize(size, EmptyIndexSize<Header> + entries.size() * sizeof(Entry));
 }
@@ -262,12 +253,10 @@ bool CmIndexFile<Header, Entry>::Save(const Header& header, const std::vector<En
             file.WriteAt(0, {{&header, sizeof header}, {entries.data(), bytes}, {marker, MarkerSize}});
             if (oldSize > size) file.SetSize(size);
         };
-        const bool hasRecords = header.count != 0;
-        if (IsPrimary<Header> && hasRecords && mColumn.mPostponesSync) {
+        if (IsPrimary<Header> && mColumn.mJointSave != nullptr && header.count != 0) {
             mColumn.CheckForLostRecords();
             write(OpenMarker);
-            file.Close();
-            mColumn.mHasUnsyncedRecords = true;
+            mColumn.mJointSave->Take(mColumn, std::move(file));
             return true;
         }
         // An index that fits a sector gets its entries and its "CLOS" in one write, which spares a sync.
@@ -276,7 +265,7 @@ bool CmIndexFile<Header, Entry>::Save(const Header& header, const std::vector<En
             write(OpenMarker);
             if (IsPrimary<Header>) file.Sync();
         }
-        if (IsPrimary<Header>) mColumn.mUnsynced.Sync(mColumn.GetDirectory(), hasRecords);
+        if (IsPrimary<Header>) mColumn.mUnsynced.Sync(mColumn.GetDirectory(), /*hasRecords=*/header.count != 0);
         // "CLOS" itself may reach the disk later, because a power cut then costs only a repair.
         if (fitsSector)
             write(ClosedMarker);
@@ -292,7 +281,7 @@ bool CmIndexFile<Header, Entry>::Save(const Header& header, const std::vector<En
 template <class Header, class Entry>
 bool CmIndexFile<Header, Entry>::Verify() const {
     CheckMissingOrRegular(mFile);
-    return (!IsSecondary<Header> && mColumn.IsNew()) || IsClosed(Open(SmOpenMode::OpenExisting, SmAccess::Read));
+    return (!IsSecondary<Header> && mColumn.IsNew()) || EndsClosed(Open(SmOpenMode::OpenExisting, SmAccess::Read));
 }
 
 template <class Header, class Entry>
@@ -310,7 +299,6 @@ void CmIndexFile<Header, Entry>::Delete() {
     // Without the primary index, the column is rebuilt from its block files. A write that failed earlier must not make
     // that repair fail.
     if (IsPrimary<Header>) mColumn.mUnsynced.ForgetLostWrite();
-    if (IsPrimary<Header>) mColumn.mHasUnsyncedRecords = false;
 }
 
 template <class Header, class Entry>

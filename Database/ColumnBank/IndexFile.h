@@ -35,7 +35,6 @@ public:
     //
     // The "CLOS" of the primary index vouches for the records of the whole column, so save that index last. The block
     // files that have changed since its last save are synced first; if the load created it, as in a repair, all files.
-    // CmColumnBank::PostponeSync puts that off.
     [[nodiscard]] bool Save(const Header& header, const std::vector<Entry>& entries);
     // Returns true if the file ends in "CLOS".
     bool Verify() const;
@@ -46,8 +45,6 @@ public:
 
 private:
     NmFile::CmRandomAccessFile Open(std::uint32_t openMode, std::uint32_t access) const;
-    bool IsClosed(const NmFile::CmRandomAccessFile& file) const;
-    void CheckClosed(const NmFile::CmRandomAccessFile& file) const;
     void NoteWritten();
     void Create();
     void DeleteIfPresent();

@@ -25,6 +25,8 @@ inline constexpr char TemporaryBlockSuffix[] = ",tmp";
 inline constexpr char OpenMarker[] = "OPEN";
 inline constexpr char ClosedMarker[] = "CLOS";
 inline constexpr std::uint32_t MarkerSize = 4;
+// Every disk writes at least this many aligned bytes either completely or not at all.
+inline constexpr std::uint64_t SectorSize = 512;
 
 // The two times of an entry. It is packed because primary entries are not aligned, so it returns copies.
 struct [[gnu::packed]] SmIndexTimes {

@@ -2,9 +2,11 @@
 // Not thread-safe: only the operations that change a column use it, and their callers serialize them.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "Primitives/File/Directory.h"
 
@@ -52,6 +54,9 @@ public:
     void CheckForLostWrite(const NmFile::CmDirectory& directory) const;
     // A column that never had records has none to lose, so nothing is synced for it.
     void Sync(const NmFile::CmDirectory& directory, bool hasRecords);
+    // These two are for a caller that runs the steps of Sync in several threads.
+    std::vector<std::function<void()>> ListSyncs(const NmFile::CmDirectory& directory) const;
+    void NoteSynced();
 
 private:
     enum class SmState { Written, Lent, NewIndex };

@@ -21,7 +21,6 @@ void CmDatabase::Open() {
 
 void CmDatabase::Close() {
     mRuns.Finish();
-    Attempt([&] { mSplitter.SyncArchives([](const CmTable&) { return true; }); });
     mStickers.Finish();
     mRepair.Stop();
     mBanks.Finish();

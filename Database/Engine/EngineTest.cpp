@@ -124,8 +124,7 @@ TEST_P(Engine, SplitsAGrowingTableAndReadsItBackAfterEveryKindOfStart) {
     EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::RepairingTableBegun)));
 }
 
-// A split leaves the syncing to the next disk check, while its camera records on.
-TEST(EngineAfterAPowerCut, HasWhatWasThereAtTheLastDiskCheckSplitOrClose) {
+TEST(EngineAfterAPowerCut, HasWhatWasThereAtTheLastSplitOrClose) {
     const CmManualClock clock(SmSleeps::AdvanceTheClock);
     bool struck = true;
     for (int change = 1; struck && !testing::Test::HasFailure(); ++change) {
@@ -143,9 +142,8 @@ TEST(EngineAfterAPowerCut, HasWhatWasThereAtTheLastDiskCheckSplitOrClose) {
                 cut.CutAt(change);
                 recorder.Write(0, 3);
                 CmTestRecorder other(*database, "Gate", database.GetPath("a"));  // This splits the table.
-                recorder.Write(3, 5);
-                database->CheckDiskUsage();
                 note(3);
+                recorder.Write(3, 5);
                 database.Split("Gate");
                 note(5);
                 recorder.Write(5, 6);
@@ -162,6 +160,19 @@ TEST(EngineAfterAPowerCut, HasWhatWasThereAtTheLastDiskCheckSplitOrClose) {
         EXPECT_GE(static_cast<int>(records.size()), safe);
         EXPECT_EQ(records, Numbers(0, static_cast<int>(records.size())));
     }
+}
+
+// The last rename of a split is not synced.
+TEST_P(Engine, FindsAnArchiveWhoseNameAPowerCutHasTakenBack) {
+    db.Record("Gate", "a", 0, 3);
+    const std::string archive = db.Split("Gate");
+    db.Record("Gate", "a", 3, 5);
+    db.Stop();
+    fs::remove(db.GetPath("a") + "/" + CacheFileName);
+    fs::rename(db.GetPath("a") + "/" + archive, db.GetPath("a") + "/Gate_TEMP");
+    Restart();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Exclude), ElementsAre("Gate"));
 }
 
 TEST_P(Engine, PostponesASplitWhileTheMainLockIsBusy) {
@@ -506,7 +517,6 @@ TEST_P(Engine, ChangesTheKeyWhileACursorWrites) {
         recorder.Write(4, 6);
         const std::string block = ReadText(db.GetPath("a") + "/" + encrypted + "/" + MediaColumnName + "/block0.blk");
         EXPECT_THAT(block, testing::AllOf(Not(IsEmpty()), Not(HasSubstr("record"))));
-        db->CheckDiskUsage();
         if (GetParam() == SmCatalogue::SQLite) {
             CmProgram sqlite({"sqlite3", "-readonly", db.configuration.tableDatabase.path + "/a.sqlite3",
                               "SELECT Name, State FROM Tables"});
@@ -715,6 +725,22 @@ TEST_P(Engine, AStartedRecorderDoesNotWaitForAnEventBecauseSomebodyPlays) {
         db.Record(mode, "a", 4, 6);
         EXPECT_THAT(db.Read(mode), ElementsAre(0, 1, 4, 5));
         db->Public_CloseTable(played);
+    }
+}
+
+TEST_P(Engine, ARecorderThatWritesAgainFindsNothingThatWaitedForAnEvent) {
+    for (const std::string mode : {"disk", "memory"}) {
+        SCOPED_TRACE(mode);
+        db.ConfigureTable(mode, "<prebuffer_mode>" + mode +
+                                    "</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+        CmTestRecorder recorder(*db, mode, db.GetPath("a"));
+        db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+        recorder.Write(2, 4);
+        recorder.Close();
+        CmTestRecorder again(*db, mode, db.GetPath("a"));
+        again.Write(4, 6);
+        db->Public_CommitRecordsOfTable(again.GetTable(), TimeOfRecord(0));
+        EXPECT_THAT(db.Read(mode), ElementsAre(4, 5));
     }
 }
 

@@ -71,7 +71,6 @@ CmTableWriteCursor* CmRecordWriter::OpenTableWriteCursor(CmTable& table) {
 void CmRecordWriter::CloseTableWriteCursor(CmTable& table, CmTableWriteCursor* cursor) {
     CmScopedTableWriteCursor scopedCursor(table, cursor);
     mContext.archiveMap.CommitAgedBufferedArchives(table, mLifeCycle);
-    mSplitter.SyncArchives([&](const CmTable& archive) { return archive.GetArchiveSource() == table.GetName(); });
     TableReservationsScope scope(mContext.reservations);
     mContext.WaitAndReserve(scope, table.GetName());
     table.ThrowIfNotActive();

@@ -68,8 +68,9 @@ SmTableConfiguration GetFollowingSettings(const CmTable& live) {
 
 std::string CmTableSplitter::CreateLocalArchiveInternal(const std::string& name, std::string archiveName,
                                                         SmEmptyTest emptyTest) {
-    const std::string created = Split(name, std::move(archiveName), emptyTest, SmContinuity::ContinueSequences, {});
-    SyncArchives([&](const CmTable& archive) { return archive.GetName() == created; });
+    std::string created = Split(name, std::move(archiveName), emptyTest, SmContinuity::ContinueSequences, {});
+    if (const CmTablePtr archive = mContext.tables.FindTable(created))
+        NmFile::CmDirectory(archive->GetParentPath()).Sync();
     return created;
 }
 
@@ -180,15 +181,7 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
     const bool done = error.Try([&] { HandOverRecords(live, archive, swap, continuity); });
     if (swap.GetState() != CmFolderSwap::SmState::Swapped) return error.Throw();
     // After a failure, the object may not know what its files hold, so the next opening of the bank examines them.
-    if (done) {
-        // There is nothing to sync if nobody has been writing.
-        const bool isUnsynced = archive->HasUnsyncedRecords();
-        error.Try([&] {
-            mLifeCycle.UpdateTableDatabase(*archive, isUnsynced ? RecoveryAction::Repair : RecoveryAction::None);
-        });
-        const CmScopedCriticalSectionLock lock(mCheckLock);
-        if (isUnsynced) mUnsyncedArchives.insert(archive->GetName());
-    }
+    if (done) error.Try([&] { mLifeCycle.UpdateTableDatabase(*archive, RecoveryAction::None); });
     error.Try([&] { mContext.catalogue.UpdateTableDatabaseData(live); });
     error.Throw();
 }
@@ -226,35 +219,6 @@ void CmTableSplitter::HandOverRecords(CmTable& live, const CmTablePtr& archive, 
 std::string CmTableSplitter::SplitLiveTable(const std::string& name, SmContinuity continuity) {
     mContext.CheckTableReserved(name);
     return Split(name, {}, SmEmptyTest::CommittedRecords, continuity, {});
-}
-
-void CmTableSplitter::SyncArchives(const CmArchiveTest& isWanted) {
-    CmNameSet names;
-    {
-        const CmScopedCriticalSectionLock lock(mCheckLock);
-        names = mUnsyncedArchives;
-    }
-    CmFirstError error;
-    for (const std::string& name : names) {
-        const CmTablePtr archive = mContext.tables.FindTable(name);
-        if (archive && !isWanted(*archive)) continue;
-        TableReservationsScope scope(mContext.reservations);
-        if (archive && archive->IsActive()) {
-            // Whoever has reserved the archive may sync it too. Its row can then wait for the next call.
-            const auto isSynced = [&] { return !archive->IsActive() || !archive->HasUnsyncedRecords(); };
-            if (!Attempt([&] { scope.ReserveTable(name, SmWait::Yes, isSynced); })) continue;
-        }
-        if (archive && archive->IsActive())
-            error.Try([&] {
-                archive->SyncRecords();
-                NmFile::CmDirectory(archive->GetParentPath()).Sync();
-                mLifeCycle.UpdateTableDatabaseState(*archive, RecoveryAction::None);
-            });
-        // After a failure, the column repairs itself, and the next opening of the bank examines the table.
-        const CmScopedCriticalSectionLock lock(mCheckLock);
-        mUnsyncedArchives.erase(name);
-    }
-    error.Throw();
 }
 
 CmTimeSpan CmTableSplitter::GetLongestSpan() const {

@@ -4,8 +4,6 @@
 // held, so readers and writers of this table wait and their cursors stay valid. Other tables are not affected.
 // doc/database-recovery.md follows a split step by step.
 //
-// The camera does not wait until its records are on the disk. SyncArchives sees to that afterwards.
-//
 // Thread-safe. Failures throw CmTableError (CreateLocalArchive); whichever step fails, no record is lost.
 #pragma once
 
@@ -28,12 +26,11 @@ public:
 
     // Runs with the live table's lock held, so it must not take the main lock.
     using CmChange = std::function<void()>;
-    using CmArchiveTest = std::function<bool(const CmTable&)>;
 
     // --- The caller has reserved the table's name. ---
 
     // Returns the archive's name, which is made up if it is empty. If the test finds the table empty,
-    // nothing happens and the result is empty. The records are on the disk then.
+    // nothing happens and the result is empty. A power cut does not change the archive's name any more.
     std::string CreateLocalArchiveInternal(const std::string& name, std::string archiveName, SmEmptyTest emptyTest);
     // Splits the table unless it is empty, and then runs the change. No record can be written in between, so the change
     // finds the table without records. Returns the archive's name, or an empty string if none was made.
@@ -52,9 +49,6 @@ public:
     void SplitLiveTablesWithOldData(const NmFile::CmDirectory& bank, NmTimeStamp::CmTimeSpan age);
     // Calls SplitLiveTablesWithOldData if the configured interval has passed since it last did for this bank.
     void CheckLiveTables(const NmFile::CmDirectory& bank);
-
-    // Makes the records of new archives durable.
-    void SyncArchives(const CmArchiveTest& isWanted);
 
     // No table that is recorded covers much more time than this: `max_minutes`, or a day if that is not set.
     NmTimeStamp::CmTimeSpan GetLongestSpan() const;
@@ -77,7 +71,6 @@ private:
     CmTableLifeCycle& mLifeCycle;
     NmThread::CmCriticalSection mCheckLock;
     std::map<NmFile::CmDirectory, NmTimeStamp::CmTimeStamp> mLastChecks NM_GUARDED_BY(mCheckLock);
-    CmNameSet mUnsyncedArchives NM_GUARDED_BY(mCheckLock);
 };
 
 }  // namespace NmDatabase

@@ -213,12 +213,4 @@ void CmTable::RefreshColumnBanks(SmRepairInfo& repairInfo) {
 
 void CmTable::RefreshColumnRecordCache() { ComputeColumnSummaries(); }
 
-void CmTable::SyncRecords() {
-    for (const CmColumnBank* const bank : mBank->GetColumnBanks()) {
-        if (!bank->HasUnsyncedRecords()) continue;
-        const CmScopedTableOpen open(*this);
-        CmScopedColumn(*this, OpenTableColumn(bank->GetName()))->SyncRecords();
-    }
-}
-
 }  // namespace NmDatabase

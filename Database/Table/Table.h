@@ -146,10 +146,6 @@ public:
     void RefreshColumnBanks(SmRepairInfo& repairInfo);
     // Brings the cached first and last records of an open table up to date.
     void RefreshColumnRecordCache();
-    // Returns when the records of an archive are on the disk. A split does not wait for that, and a crash before it
-    // leaves the archive in need of repair.
-    void SyncRecords();
-    bool HasUnsyncedRecords() const { return mBank->HasUnsyncedRecords(); }
 
     // --- Columns, in TableColumns.cpp. A closed table has none. None can be added or deleted while cursors exist. ---
 

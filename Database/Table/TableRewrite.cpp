@@ -86,7 +86,6 @@ void CmTable::FinishRewrite(password_selection_t selector, const std::string& en
 void CmTable::ArchiveFrom(CmTable& source, ImProgressSink& progress, password_selection_t selector,
                           const std::string& encryptedPassword) {
     const CmScopedArchivingState reading(source, SmArchivingState::Source);
-    source.SyncRecords();
     std::optional<CmScopedArchivingState> writing;
     {
         const CmScopedCriticalSectionLock lock(mLock);
@@ -124,7 +123,6 @@ std::shared_ptr<ImDumpReader> CmTable::OpenDumpReader(const std::string& key, co
     const CmScopedCriticalSectionLock lock(mLock);
     try {
         if (mDumpReader) ThrowBusy(*this, BeingRead);
-        SyncRecords();
         std::shared_ptr<ImDumpReader> reader = mDumps.MakeDumpReader(mSettings);
         reader->Open(GetDirectory(), key, value);
         return mDumpReader = std::move(reader);

@@ -41,7 +41,9 @@ CmTableSplit::CmTableSplit(CmTable& live, CmTable& archive)
     }
     try {
         const NmTimeStamp::CmTimeSlice stored = live.GetStoredTimeSlice();
-        for (SmColumnPair& pair : mPairs) Suspend(pair, stored);
+        CmJointSave save;
+        for (SmColumnPair& pair : mPairs) Suspend(pair, stored, save);
+        save.Finish();
     } catch (...) {
         ResumeQuietly();
         throw;
@@ -52,15 +54,15 @@ CmTableSplit::~CmTableSplit() {
     if (!mResumed) ResumeQuietly();
 }
 
-void CmTableSplit::Suspend(SmColumnPair& pair, const NmTimeStamp::CmTimeSlice& stored) {
+void CmTableSplit::Suspend(SmColumnPair& pair, const NmTimeStamp::CmTimeSlice& stored, CmJointSave& save) {
     CmTableColumn& column = *pair.live;
     column.SaveRepairedIndexes();
-    column.GetColumnBank().PostponeSync(true);
     pair.empty = column.GetNumberOfRecords(SmVisibility::IncludeBuffered) == 0;
     const bool wasRunning = column.EndOpenRecord(stored);
     column.UpdateCachedRecordValues();
     if (wasRunning) pair.sequence = {column.GetLatestRawTimeSlice().GetEnd(), column.GetCachedSummary().lastMetaData};
 
+    save.Add(column.GetColumnBank());
     column.CloseCursorsTemporarily();
     pair.archive->CloseCursorsTemporarily();
     pair.suspended = true;
@@ -93,8 +95,6 @@ void CmTableSplit::Resume(SmContinuity continuity) {
         }
     };
     for (SmColumnPair& pair : mPairs) {
-        pair.live->GetColumnBank().PostponeSync(false);
-        pair.archive->GetColumnBank().PostponeSync(false);
         if (!pair.suspended) continue;
         attempt([&] { pair.archive->ReopenCursors(); });
         attempt([&] {
@@ -103,7 +103,6 @@ void CmTableSplit::Resume(SmContinuity continuity) {
             if (pair.sequence && continuity == SmContinuity::ContinueSequences)
                 pair.live->AddMarkerRecord(pair.sequence->end, pair.sequence->metaData);
             pair.live->GetColumnBank().CreateFirstIndexFiles();
-            pair.live->SyncRecords();  // Only if the split has failed, and no writer has opened the column again.
         });
     }
     if (!failure) return;

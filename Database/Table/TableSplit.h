@@ -19,6 +19,7 @@
 #include <string>
 #include <vector>
 
+#include "Database/ColumnBank/JointSave.h"
 #include "Database/Table/Table.h"
 
 namespace NmDatabase {
@@ -29,7 +30,7 @@ enum class SmContinuity { EndSequences, ContinueSequences };
 class CmTableSplit {
 public:
     // Signs what is pending, ends running sequences, gives the archive the live table's columns, and stores and
-    // releases the files of both. It does not wait until the records are on the disk: see CmTable::SyncRecords.
+    // releases the files of both.
     CmTableSplit(CmTable& live, CmTable& archive);
     // Resumes with ContinueSequences if Resume was not called, and ignores failures.
     ~CmTableSplit();
@@ -61,7 +62,7 @@ private:
         std::optional<SmEndedSequence> sequence;
     };
 
-    void Suspend(SmColumnPair& pair, const NmTimeStamp::CmTimeSlice& stored);
+    void Suspend(SmColumnPair& pair, const NmTimeStamp::CmTimeSlice& stored, CmJointSave& save);
     void ResumeQuietly();
 
     CmTable& mLive;

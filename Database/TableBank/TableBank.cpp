@@ -54,12 +54,6 @@ bool CmTableBank::IsDamaged() const {
            std::any_of(mColumns.begin(), mColumns.end(), [](const auto& column) { return column->IsDamaged(); });
 }
 
-bool CmTableBank::HasUnsyncedRecords() const {
-    const CmScopedPlainLock lock(mLock);
-    return std::any_of(mColumns.begin(), mColumns.end(),
-                       [](const auto& column) { return column->HasUnsyncedRecords(); });
-}
-
 void CmTableBank::SetWritable(bool writable) {
     const CmScopedPlainLock lock(mLock);
     mWritable = writable;

@@ -106,8 +106,6 @@ public:
     bool IsOpen() const;
     // Returns true if the last opening reported an unreadable configuration, or if the repair of a column has failed.
     bool IsDamaged() const;
-    // See CmColumnBank::PostponeSync.
-    bool HasUnsyncedRecords() const;
 
     // For the storage bank: adds the table's bytes to the bank's count, and takes them out again.
     void Register();

@@ -58,22 +58,21 @@ bool CmArchiveRuns::CheckDiskUsage(SmLateBanks late) {
     mBanks.CheckFileHandles();
     try {
         const std::vector<SmBankDiskSpace> banks = mBanks.CheckBanks(late);
-        const bool areStickersKnown = AreStickersKnown();
-        if (areStickersKnown && mArchiver.EnforceLimits(banks)) return false;
-        CheckTables(banks, areStickersKnown, late);
+        if (!AreStickersKnown()) return true;
+        if (mArchiver.EnforceLimits(banks)) return false;
+        SplitLiveTables(banks, late);
     } catch (const CmError& error) {
         ReportFailure(error);
     }
     return true;
 }
 
-void CmArchiveRuns::CheckTables(const std::vector<SmBankDiskSpace>& banks, bool areStickersKnown, SmLateBanks late) {
+void CmArchiveRuns::SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late) {
+    if (mContext.configuration.tableSplit.checkInterval == CmTimeSpan()) return;
     for (const SmBankDiskSpace& each : banks)
-        (void)mSplits.Start(each.bank->GetDirectory(), [this, areStickersKnown, bank = each.bank->GetDirectory()] {
+        (void)mSplits.Start(each.bank->GetDirectory(), [this, directory = each.bank->GetDirectory()] {
             try {
-                mSplitter.SyncArchives(
-                    [&](const CmTable& archive) { return archive.GetParentPath() == bank.GetPath(); });
-                if (areStickersKnown) mSplitter.CheckLiveTables(bank);
+                mSplitter.CheckLiveTables(directory);
             } catch (const CmError& error) {
                 ReportFailure(error);
             }

@@ -20,8 +20,8 @@ public:
     CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter, CmTableChanges& changes,
                   CmBankOperations& banks);
 
-    // Also finishes splits, and splits live tables that have stopped recording. The work on each bank has threads of
-    // its own. Returns false if the server is stopping. An error becomes an event. One thread at a time may call it.
+    // Also splits live tables that have stopped recording. The work on each bank has threads of its own. Returns false
+    // if the server is stopping. An error becomes an event. One thread at a time may call it.
     bool CheckDiskUsage(SmLateBanks late);
     // Waits for the work on disks that has been left to threads.
     void Finish();
@@ -35,7 +35,7 @@ public:
 
 private:
     bool AreStickersKnown();
-    void CheckTables(const std::vector<SmBankDiskSpace>& banks, bool areStickersKnown, SmLateBanks late);
+    void SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late);
     void ReportFailure(const NmError::CmError& error);
     // Returns false if an earlier run is still busy.
     bool RunArchiveOfBank(const NmFile::CmDirectory& directory);
