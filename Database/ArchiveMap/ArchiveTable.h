@@ -32,7 +32,7 @@ struct SmTablePlace {
 struct SmRecordedTable {
     NmTimeStamp::CmTimeStamp recorded;    // Its age; see CmTable::GetRecordingTime.
     NmTimeStamp::CmTimeSlice slice;       // Its media's.
-    NmTimeStamp::CmTimeStamp lastRecord;  // The begin of the last one.
+    NmTimeStamp::CmTimeStamp lastRecord;  // The start of the last one.
 };
 
 struct SmArchiveTable {

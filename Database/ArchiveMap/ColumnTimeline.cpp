@@ -91,7 +91,7 @@ std::vector<SmPlayedTable> CmColumnTimeline::FindTablesAt(CmTimeStamp time,
     // A table that begins with the rest of a record may have nothing new before the next one begins.
     for (auto each = next; each != mByBegin.end() && (tables.empty() || tables.back().continues); ++each)
         if (isWanted(each->entry)) tables.push_back(Describe(each->entry));
-    // The begin of the nearest record that is known to be over by then. What has ended earlier can't be nearer.
+    // The start of the nearest record that is known to be over by then. What has ended earlier can't be nearer.
     CmTimeStamp nearest = CmTimeStamp::FromTicks(0);
     for (auto each = next; each != mByBegin.begin() && (--each)->greatestEnd > nearest;) {
         if (!isWanted(each->entry)) continue;

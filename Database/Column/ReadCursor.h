@@ -104,7 +104,7 @@ private:
     const SmVisibility mVisibility;
     bool mActive NM_GUARDED_BY(ColumnLock) = true;
     std::unique_ptr<TableColumnData> mPosition NM_GUARDED_BY(ColumnLock);  // Null while suspended and after Deactivate.
-    std::optional<CmTimeStamp> mSuspendedAt NM_GUARDED_BY(ColumnLock);     // The begin of the record to return to.
+    std::optional<CmTimeStamp> mSuspendedAt NM_GUARDED_BY(ColumnLock);     // The start of the record to return to.
     std::optional<CmRecord> mDecryptionBuffer NM_GUARDED_BY(ColumnLock);
 };
 

@@ -1,7 +1,7 @@
 // Divides what was recorded into several live tables into runs. Within a run, no time of a live table repeats.
 //
-// The tables keep the order in which they are played: recordings whole, in the order of their begin, and that of the
-// first live table at the end. So a gap that was filled late is in the run in which it was a gap.
+// The tables keep the order in which they are played: recordings whole, in the order in which they start, and that
+// of the first live table at the end. So a gap that was filled late is in the run in which it was a gap.
 #pragma once
 
 #include <vector>

@@ -47,7 +47,7 @@ private:
     std::vector<ImMediaData*> mElements;  // Those of mVector.
     std::size_t mIndex = 0;
     NmTimeStamp::CmTimeStamp mTarget;                    // The time of the last MoveTo.
-    std::optional<NmTimeStamp::CmTimeStamp> mLastBegin;  // The begin of the last package returned since then.
+    std::optional<NmTimeStamp::CmTimeStamp> mLastBegin;  // The start of the last package returned since then.
     std::string mFailure;
 };
 

@@ -108,18 +108,21 @@ std::string MakePassword() {
     return password;
 }
 
+// Limits: this database is never full. One that records for days needs those of examples/first-hour/record.cpp.
+std::string DescribeDatabase(const path& bank, std::uint16_t port) {
+    return Describe("source", "qvks",
+                    "<database_server><banks><bank><path>" + Escape(bank) +
+                        "</path></bank></banks><socket_communication><port_number>" + std::to_string(port) +
+                        "</port_number><authentication><anonymous><enable>false</enable></anonymous>"
+                        "<token><enable>true</enable></token></authentication></socket_communication>"
+                        "</database_server>");
+}
+
 void Run(const path& sources, const path& output, const std::vector<std::string>& cameras) {
     const path bank = output / "database";
     const std::uint16_t port = FindFreePort();
     std::cout << "1. Starting the database." << std::endl;
-    // Limits: this database is never full. One that records for days needs those of examples/first-hour/record.cpp.
-    const CmRegistration database(
-        "database", Describe("source", "qvks",
-                             "<database_server><banks><bank><path>" + Escape(bank) +
-                                 "</path></bank></banks><socket_communication><port_number>" + std::to_string(port) +
-                                 "</port_number><authentication><anonymous><enable>false</enable></anonymous>"
-                                 "<token><enable>true</enable></token></authentication></socket_communication>"
-                                 "</database_server>"));
+    const CmRegistration database("database", DescribeDatabase(bank, port));
     CmDatabaseConnection connection(port, ReadFile(output / "recorder.token"));
 
     std::cout << "2. Recording " << RecordedMilliseconds / 1000

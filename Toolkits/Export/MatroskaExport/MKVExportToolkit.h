@@ -50,7 +50,7 @@ private:
         bool IsContinuedBy(const SmRecordingRun& run) const;
 
         std::vector<SmRecordingRun> runs;
-        // The begin of the first item that was found, which is the video's. A long search for sound begins there.
+        // The start of the first item that was found, which is the video's. A long search for sound begins there.
         std::optional<std::int64_t> firstTime = {};
     };
 
@@ -66,7 +66,7 @@ private:
     void FindRecordings();
     // Finds the sources of sound that need not be divided into runs.
     void FindSteadySources(const std::vector<SmRecordingRun>& runs);
-    // Returns the end of the recording's video, or the begin of the next one if that is later.
+    // Returns the end of the recording's video, or the start of the next one if that is later.
     std::int64_t FindSoundEnd(const SmRecording& recording) const;
     // Returns the estimated size of the file, or nothing if the span has no data.
     std::optional<std::uint64_t> Run(CmMatroskaEmitter& emitter, CmExportRun::SmMode mode);

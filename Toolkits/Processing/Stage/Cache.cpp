@@ -145,7 +145,7 @@ std::uint32_t CmCache::Find(const SmMove& move, SmSearch search, CmRecordPtr& re
 SmMove CmCache::FindStep(const SmMove& search) {
     if (search.mode == MoveToMode::Time || search.mode == MoveToMode::TimeOrAfter) return search;
     const bool isForward = search.mode == MoveToMode::TimeAfter;
-    std::int64_t start = search.time;  // The begin of the record from which the step leads.
+    std::int64_t start = search.time;  // The start of the record from which the step leads.
     if (search.mode == MoveToMode::TimeOrBefore) ++start;
     const auto isKnown = [&] {
         if (mRecords.empty()) return false;

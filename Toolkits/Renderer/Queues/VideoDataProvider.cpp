@@ -153,8 +153,8 @@ bool CmVideoDataProvider::HasGapAt(std::int64_t time) {
     const auto after = before ? FindFrameTime(time, TimeMatch::AtOrAfter) : std::nullopt;
     if (!after || *after - *before <= shortestThreshold) return false;
     const auto earlier = FindFrameTime(*before, TimeMatch::Before), later = FindFrameTime(*after, TimeMatch::After);
-    const std::int64_t interval =
-        std::max(earlier ? *before - *earlier : 0, later ? *later - *after : 0);  // That of a slow camera.
+    // A slow camera has long intervals without a gap.
+    const std::int64_t interval = std::max(earlier ? *before - *earlier : 0, later ? *later - *after : 0);
     return *after - *before > std::min(interval * framesInGap, longestThreshold);
 }
 
