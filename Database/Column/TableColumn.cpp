@@ -319,6 +319,8 @@ SmFirstAndLastRecord CmTableColumn::StoreOuterRecords(SmVisibility visibility) {
     bank.SetMetaDataOfFirstRecord(summary.firstMetaData);
     bank.SetBeginTimeOfLastRecord(summary.lastRecord.GetBegin());
     bank.SetMetaDataOfLastRecord(summary.lastMetaData);
+    // A sequence that a crash has left open ends with the table.
+    bank.AddTimeSlice({summary.firstRecord.GetBegin(), summary.lastRecord.GetEnd()});
     return summary;
 }
 
@@ -330,8 +332,7 @@ SmFirstAndLastRecord CmTableColumn::ComputeSummary() {
 void CmTableColumn::RefreshCachedRecordValues() {
     const CmColumnLock lock(mData->lock);
     const SmFirstAndLastRecord summary = StoreOuterRecords(SmVisibility::Committed);
-    if (summary.hasRecords)
-        return mData->bank.AddTimeSlice({summary.firstRecord.GetBegin(), summary.lastRecord.GetEnd()});
+    if (summary.hasRecords) return;
     mData->bank.SetEndTimeOfFirstRecord(summary.firstRecord.GetEnd());
     mData->bank.SetBeginTimeOfLastRecord(summary.lastRecord.GetBegin());
 }

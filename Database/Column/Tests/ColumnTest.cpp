@@ -338,6 +338,15 @@ TEST_F(Column, RefreshesTheCachedValuesOfAnArchiveAfterARemoval) {
     EXPECT_FALSE(column->IsBankEmpty()) << "a single instant is still a record";
 }
 
+TEST_F(Column, RemembersHowLongASequenceIsThatACrashHasLeftOpen) {
+    CmTestColumn column(CommitSequenceColumnName);
+    column->CommitState(At(0));
+    column.referenceTime = At(80);
+    column->ComputeSummary();
+    EXPECT_EQ(column->GetCachedSummary().firstRecord, Slice(0, 80));
+    EXPECT_EQ(column->GetCachedSummary().lastRecord, Slice(0, 80));
+}
+
 TEST_F(Column, HandsItsRunsOverWithItsFolder) {
     CmTestColumn live, archive;
     const CmScopedWriteCursor writer(*live);
