@@ -207,11 +207,15 @@ void CmTableLifeCycle::DiscardNewTable(CmTable& table) {
 
 void CmTableLifeCycle::DiscardNewFolder(ImStorageBank& bank, const std::string& name) {
     Attempt([&] { bank.DetachTableBank(name); });
-    Attempt([&] {
+    const bool isDeleted = Attempt([&] {
         bank.BeginChange();
         CmTableBank::DeleteTableFolder(bank.GetDirectory() + name);
-        mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), name);
     });
+    // Otherwise the next disk check examines the folder. Until then, nobody can create a table of this name.
+    if (isDeleted)
+        Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), name); });
+    else
+        mContext.waitingTables.Add(bank.GetDirectory(), name, {.wait = SmTableWait::ForDisk});
 }
 
 void CmTableLifeCycle::CreateTableColumn(CmTable& table, const std::string& column, SmCreateColumn mode) {

@@ -209,6 +209,7 @@ void CmTableLifeCycle::AbandonTable(CmTable& table) {
     const CmTablePtr registered = mContext.tables.RemoveTable(table.GetName());
     table.ReleaseAndDeactivate();
     Attempt([&] { GetBankOfTable(table).DetachTableBank(table.GetName()); });
+    mContext.waitingTables.Add(table.GetParentPath(), table.GetName(), {.wait = SmTableWait::ForDisk});
 }
 
 void CmTableLifeCycle::ReloadTable(CmTable& table) {
@@ -223,6 +224,7 @@ void CmTableLifeCycle::ReloadTable(CmTable& table) {
         SmRepairInfo unwatched;
         fresh->RefreshColumnBanks(unwatched);
         mContext.tables.AddTableOfBank(name, std::move(fresh), tableBank, bank);
+        mContext.waitingTables.Remove(bank.GetDirectory(), name);
     });
 }
 

@@ -74,10 +74,10 @@ public:
     // Hands such a folder to another live table. The caller has reserved the folder's name.
     void ChangeLiveTableOfRepair(const NmFile::CmDirectory& folder, const std::string& previous,
                                  const std::string& liveName);
-    // Takes a table out of use without touching its folder, which the next opening of the bank examines.
+    // Takes a table out of use without touching its folder, which the next disk check examines.
     void AbandonTable(CmTable& table);
     // Replaces a table that a failure has deactivated by a new object for the same folder, so that clients can open it
-    // again. If that fails too, the table is abandoned. The caller holds the main lock.
+    // again. If that fails too, the next disk check tries again. The caller holds the main lock.
     void ReloadTable(CmTable& table);
 
     // --- Configuration ---

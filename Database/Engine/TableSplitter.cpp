@@ -165,6 +165,7 @@ void CmTableSplitter::SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable>
     } else if (swap.GetState() == CmFolderSwap::SmState::Stuck) {
         mLifeCycle.AbandonTable(*live);
         mLifeCycle.AbandonTable(archive);
+        mContext.waitingTables.Add(live->GetParentPath(), temporaryName, {.wait = SmTableWait::ForDisk});
     } else {
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
         // A change may deactivate the table too, but it does so on purpose.

@@ -370,6 +370,36 @@ TEST_P(RealDisk, ThatVanishesDuringAnImportKeepsNothingOfIt) {
     }
 }
 
+// The disk refuses every change from some moment on, and works again at the next disk check.
+TEST(DiskThatFailsForAWhile, GetsItsCamerasBack) {
+    const CmManualClock clock{SmSleeps::AdvanceTheClock};
+    CmFaultyFiles files(CmFaultyFiles::Never, CmFaultyFiles::SmFault::AllAfter, EIO);
+    CmTestDatabase db(SmCatalogue::None);
+    db.Start({"a"});
+    for (const bool isNew : {true, false})
+        for (int failAt = 1, done = 0; !done; ++failAt) {
+            SCOPED_TRACE(testing::Message() << (isNew ? "A new camera" : "A split") << ", change " << failAt);
+            const std::string name = isNew ? "Gate " + std::to_string(failAt) : "Door";
+            files.FailAt(failAt);
+            (void)Attempt([&] { db.Record(name, "a", failAt * 10, failAt * 10 + 1); });
+            done = !files.HasStruck();
+            files.FailAt(CmFaultyFiles::Never);
+            db->CheckDiskUsage();
+            ASSERT_NO_THROW(db.Record(name, "a", failAt * 10 + 5, failAt * 10 + 6));
+        }
+}
+
+TEST(Player, DoesNotKeepARecorderFromCompletingItsTable) {
+    CmTestDatabase db(SmCatalogue::None);
+    db.Start({"a"});
+    const CmTablePtr table = db->Public_CreateTable({"Gate", db.GetPath("a")});
+    const auto cursor = db->Public_OpenArchiveTableReadCursor(*table);
+    db.Record("Gate", "a", 0, 3);
+    db->Public_CloseTableReadCursor(*table, cursor);
+    db->Public_CloseTable(table);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));
+}
+
 // The recordings are on another disk.
 TEST(CatalogueDisk, ThatFailsStopsNoCamera) {
     if (!IsInNamespace("-Urm")) return;

@@ -155,7 +155,8 @@ public:
     CmTableColumn* CreateAndOpenTableColumn(const std::string& name);
     CmTableColumn* CreateTableColumnExclusively(const std::string& name);
     void CloseTableColumn(CmTableColumn* column);
-    // Both create the missing columns. The first also opens and closes the existing ones.
+    // Both create the missing columns. The first also opens and closes the existing ones. The second works while
+    // somebody reads the table.
     void CreateTableColumns(const CmNameSet& names);
     void CreateMissingTableColumns(const CmNameSet& names);
     bool HasTableColumns(const CmNameSet& names) const;
@@ -410,6 +411,7 @@ private:
     bool IsBufferable(const CmTableColumn& column) const NM_REQUIRES(mLock);
     bool HasCursors() const NM_REQUIRES(mLock) { return !mReadCursors.empty() || mWriter.cursor; }
     void ValidateNoCursorsOpen() const NM_REQUIRES(mLock);
+    CmTableColumn* AddTableColumn(const std::string& name) NM_REQUIRES(mLock);
 
     CmTableWriteCursor* OpenWriteCursor(SmSigning signing);
     CmTableWriteCursor& HandleToInternal(const CmTableWriteCursor* handle) const NM_REQUIRES(mLock);

@@ -103,15 +103,18 @@ void CmTable::CloseTableColumn(CmTableColumn* column) {
 
 CmTableColumn* CmTable::CreateAndOpenTableColumn(const std::string& name) {
     const CmScopedCriticalSectionLock lock(mLock);
-    if (!mColumns.contains(name)) {
-        ValidateNoCursorsOpen();
-        try {
-            ThrowIfNotActive();
-            if (!mOpen) NM_THROW(CmError, "Table '" + GetName() + "' is not open.");
-            AddColumnObject(*mBank->CreateNewColumnBank(name));
-        } catch (const CmError& error) {
-            NM_THROW(CmTableColumnError, "Error opening '" + name + "'!", CmTableColumnError::Open, error);
-        }
+    if (mColumns.contains(name)) return OpenTableColumn(name);
+    ValidateNoCursorsOpen();
+    return AddTableColumn(name);
+}
+
+CmTableColumn* CmTable::AddTableColumn(const std::string& name) {
+    try {
+        ThrowIfNotActive();
+        if (!mOpen) NM_THROW(CmError, "Table '" + GetName() + "' is not open.");
+        AddColumnObject(*mBank->CreateNewColumnBank(name));
+    } catch (const CmError& error) {
+        NM_THROW(CmTableColumnError, "Error opening '" + name + "'!", CmTableColumnError::Open, error);
     }
     return OpenTableColumn(name);
 }
@@ -133,7 +136,7 @@ void CmTable::CreateMissingTableColumns(const CmNameSet& names) {
     const CmScopedCriticalSectionLock lock(mLock);
     const CmScopedTableOpen open(*this);
     for (const std::string& name : names)
-        if (!mColumns.contains(name)) CloseTableColumn(CreateAndOpenTableColumn(name));
+        if (!mColumns.contains(name)) CloseTableColumn(AddTableColumn(name));
 }
 
 void CmTable::DeleteTableColumn(const std::string& name, SmReplacement removal) {
