@@ -17,8 +17,6 @@ namespace {
 
 constexpr int RecordsInAnHour = 3;
 constexpr CmTimeSpan RecordLength = CmTimeSpan::FromMinutes(60 / RecordsInAnHour);
-constexpr std::uint16_t Everything =
-    SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks;
 
 // Each picture says whose it is, and they have different sizes.
 std::string PayloadOf(const SmCamera& camera, std::size_t number) {
@@ -33,40 +31,27 @@ bool Exists(CmSite& site, const std::string& table) {
     return site.database->Public_TableExists(table, SmArchives::Exclude);
 }
 
-// Like any recorder, it opens the table again where the time goes back, and continues on another disk if its own is
-// away.
+// Like any recorder, it opens the table anew after a failure and where the time goes back, and goes on on another disk
+// if its own is away.
 void Record(CmSite& site, SmCamera& camera, const CmTimeSlice& time) {
-    std::vector<SmExpectedRecord>& records = camera.expected.records;
+    const std::vector<SmExpectedRecord>& records = camera.expected.records;
     if (!records.empty() && time.GetBegin() < records.back().time.GetEnd()) CloseRecorder(site, camera);
     if (site.disks.all[camera.disk].isAway) {
         CloseRecorder(site, camera);
-        camera.disk = 1 - camera.disk;
+        camera.disk = camera.disk == 0 ? 1 : 0;
+        if (site.disks.all[camera.disk].isAway) return;
     }
-    records.push_back({time, site.now});
-    const std::string payload = PayloadOf(camera, records.size() - 1);
-    const CmTimeStamp begin = time.GetBegin();
-    CmRecord picture(SmRecordData{begin, time.GetEnd(), 0, payload.size(), payload.data()});
-    CmRecord motion(SmRecordData{begin, begin, 0, 0, nullptr});
-    const bool hasMotion = site.Draw(4) == 0;
-    records.back().sawMotion = hasMotion;
-    const std::string columns[] = {MediaColumnName, MotionColumnName};
-    const SmRecordToWrite batch[] = {{&picture}, {&motion, hasMotion}};
-    const bool isAcknowledged = site.Ask([&] {
+    const auto getRecorder = [&]() -> CmTestRecorder& {
         if (!camera.recorder) OpenRecorder(site, camera);
-        camera.recorder->Write(columns, batch);
-    });
-    // Of two pictures of one time that wait for an event, one is kept.
-    const auto repeated =
-        std::count_if(records.end() - std::min<std::ptrdiff_t>(std::ssize(records), 20), records.end(),
-                      [&](const SmExpectedRecord& record) {
-                          return record.time.GetBegin() < time.GetEnd() && time.GetBegin() < record.time.GetEnd();
-                      });
-    if (camera.isIdle && (!isAcknowledged || repeated > 1)) records.back().fate = SmFate::Unneeded;
-    if (!isAcknowledged) return;
-    camera.hasSettings = true;
-    if (records.back().fate != SmFate::Unneeded)
-        records.back().fate = camera.isWaiting ? SmFate::Waiting : SmFate::Kept;
-    records.back().hasMotion = hasMotion;
+        return *camera.recorder;
+    };
+    for (bool wasOpen = camera.recorder != nullptr;; wasOpen = false) {
+        if (SendPicture(site, camera, time, getRecorder) || site.disks.IsServerDown()) return;
+        CloseRecorder(site, camera);
+        if (!wasOpen) break;
+    }
+    if (!site.IsTroubled(site.disks.all[camera.disk]))
+        throw std::runtime_error(camera.name + " cannot be recorded, although its disk is well");
 }
 
 // --- Events ---
@@ -112,10 +97,10 @@ void DeleteCamera(CmSite& site) {
     for (SmExpectedRecord& record : camera.expected.records)
         if (record.fate == SmFate::Kept) record.fate = SmFate::Unknown;
     const bool isDeleted = site.Ask([&] {
-        if (Exists(site, camera.name)) site.database->Public_DeleteTable(camera.name, Everything);
+        if (Exists(site, camera.name)) site.database->Public_DeleteTable(camera.name, WithAllArchives);
     });
     // What lies on a missing disk comes back with it.
-    if (isDeleted && !site.disks.IsAnyAway())
+    if (isDeleted && site.AreDisksWell())
         for (SmExpectedRecord& record : camera.expected.records) record.fate = SmFate::Deleted;
     site.Note(camera.name);
 }
@@ -177,9 +162,9 @@ void CommitEvent(CmSite& site) {
 
 void MoveCamera(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
-    if (site.disks.IsAnyAway()) return;
+    if (!site.AreDisksWell()) return;
     CloseRecorder(site, camera);
-    camera.disk = 1 - camera.disk;
+    camera.disk = camera.disk == 0 ? 1 : 0;
     site.AskUntilDone([&] {
         if (Exists(site, camera.name))
             site.database->Public_MoveTableToOtherBank(camera.name, site.GetPath(site.disks.all[camera.disk]), {},
@@ -190,7 +175,7 @@ void MoveCamera(CmSite& site) {
 
 void RenameCamera(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
-    if (site.disks.IsAnyAway() || !camera.expected.stickers.empty()) return;
+    if (!site.AreDisksWell() || !camera.expected.stickers.empty()) return;
     CloseRecorder(site, camera);
     const std::string before = std::exchange(camera.name, camera.label + " " + std::to_string(site.hour));
     site.AskUntilDone([&] {
@@ -239,6 +224,34 @@ void RecordHour(CmSite& site, SmCamera& camera) {
     }
 }
 
+bool SendPicture(CmSite& site, SmCamera& camera, const CmTimeSlice& time,
+                 const std::function<CmTestRecorder&()>& getRecorder) {
+    std::vector<SmExpectedRecord>& records = camera.expected.records;
+    records.push_back({time, site.now});
+    const std::string payload = PayloadOf(camera, records.size() - 1);
+    const CmTimeStamp begin = time.GetBegin();
+    CmRecord picture(SmRecordData{begin, time.GetEnd(), 0, payload.size(), payload.data()});
+    CmRecord motion(SmRecordData{begin, begin, 0, 0, nullptr});
+    const bool hasMotion = site.Draw(4) == 0;
+    records.back().sawMotion = hasMotion;
+    const std::string columns[] = {MediaColumnName, MotionColumnName};
+    const SmRecordToWrite batch[] = {{&picture}, {&motion, hasMotion}};
+    const bool isAcknowledged = site.Ask([&] { getRecorder().Write(columns, batch); });
+    // Of two pictures of one time that wait for an event, one is kept.
+    const auto repeated =
+        std::count_if(records.end() - std::min<std::ptrdiff_t>(std::ssize(records), 20), records.end(),
+                      [&](const SmExpectedRecord& record) {
+                          return record.time.GetBegin() < time.GetEnd() && time.GetBegin() < record.time.GetEnd();
+                      });
+    if (camera.isIdle && (!isAcknowledged || repeated > 1)) records.back().fate = SmFate::Unneeded;
+    if (!isAcknowledged) return false;
+    camera.hasSettings = true;
+    if (records.back().fate != SmFate::Unneeded)
+        records.back().fate = camera.isWaiting ? SmFate::Waiting : SmFate::Kept;
+    records.back().hasMotion = hasMotion;
+    return true;
+}
+
 void OpenRecorder(CmSite& site, SmCamera& camera) {
     bool exists = false;
     for (std::size_t disk = 0; disk < site.disks.all.size(); ++disk)
@@ -267,12 +280,14 @@ void CloseRecorder(CmSite& site, SmCamera& camera) {
     const SmFate dropped = camera.preBuffer == "disabled" ? SmFate::Deleted : SmFate::Unneeded;
     for (SmExpectedRecord& record : records)
         if (record.fate == SmFate::Waiting) record.fate = dropped;
-    if (site.disks.power && site.disks.IsServerDown())
+    // What a failing disk has not stored by now, a power cut can take later.
+    const bool isStored = !site.disks.IsServerDown() && !site.IsTroubled(site.disks.all[camera.disk]);
+    if (site.disks.power && !isStored)
         for (std::size_t i = camera.firstAtRisk; i < records.size(); ++i) {
             if (records[i].fate == SmFate::Kept) records[i].fate = SmFate::Unknown;
             records[i].hasMotion = false;
         }
-    camera.firstAtRisk = records.size();
+    if (isStored || site.disks.IsServerDown()) camera.firstAtRisk = records.size();
 }
 
 std::size_t Identify(const SmCamera& camera, const std::string& payload) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -13,6 +14,10 @@
 namespace NmSimulation {
 
 constexpr CmTimeSpan Hour = CmTimeSpan::FromMinutes(60);
+// Deletes a camera with all its recordings.
+constexpr std::uint16_t WithAllArchives = NmDatabase::SmSelectTables::Table |
+                                          NmDatabase::SmSelectTables::ArchivesInSameBank |
+                                          NmDatabase::SmSelectTables::ArchivesInOtherBanks;
 
 struct SmCamera {
     std::string name;
@@ -33,6 +38,9 @@ struct SmCamera {
 std::vector<SmEvent> GetCameraEvents();
 
 void RecordHour(CmSite& site, SmCamera& camera);
+// Returns whether the server has acknowledged the picture.
+bool SendPicture(CmSite& site, SmCamera& camera, const CmTimeSlice& time,
+                 const std::function<NmTesting::CmTestRecorder&()>& getRecorder);
 void OpenRecorder(CmSite& site, SmCamera& camera);
 void CloseRecorder(CmSite& site, SmCamera& camera);
 // Returns the number of the record with this payload. Throws std::runtime_error if it is damaged or not the camera's.

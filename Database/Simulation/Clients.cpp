@@ -94,7 +94,7 @@ void Search(CmSite& site, const SmCamera& camera, CmTable& table) {
     const std::vector<SmExpectedRecord>& records = camera.expected.records;
     for (std::size_t i = records.size() - std::min<std::size_t>(records.size(), 100); i < records.size(); i += 10) {
         const CmTimeStamp time = records[i].time.GetBegin();
-        if (site.disks.IsAnyAway() || !camera.expected.MustExist(records[i], site.now)) continue;
+        if (!site.AreDisksWell() || !camera.expected.MustExist(records[i], site.now)) continue;
         for (const char* const column : {MediaColumnName, CommitSequenceColumnName, MotionColumnName}) {
             if (column == MotionColumnName && !records[i].hasMotion) continue;
             CmCursor* const cursor = site.database->Public_OpenArchiveTableReadCursor(table);
@@ -144,6 +144,15 @@ std::vector<SmEvent> GetClientEvents() {
     };
 }
 
+std::vector<int> PlayAll(CmDatabase& server, const SmCamera& camera) {
+    const CmTablePtr table = server.Public_OpenTableToPlay(camera.name);
+    CmCursor* const cursor = server.Public_OpenArchiveTableReadCursor(*table);
+    const std::vector<int> numbers = PlayPictures(camera, *cursor);
+    server.Public_CloseTableReadCursor(*table, cursor);
+    server.Public_CloseTable(table);
+    return numbers;
+}
+
 void GoOnWatching(CmSite& site, SmCamera& camera) {
     constexpr int steps = 5;
     const SmPlayer& player = camera.player;
@@ -153,7 +162,7 @@ void GoOnWatching(CmSite& site, SmCamera& camera) {
         for (int i = 0; i < steps && player.cursor->MoveNext(media); ++i) Read(camera, *player.cursor);
     } catch (const CmError&) {
         // It connects again if the camera was deleted or moved, or is on a missing disk.
-        if (player.table->IsActive() && !site.disks.IsAnyAway() && !site.disks.IsServerDown()) throw;
+        if (player.table->IsActive() && site.AreDisksWell() && !site.disks.IsServerDown()) throw;
         ClosePlayer(site, camera);
     }
 }
@@ -174,7 +183,7 @@ void Compare(CmSite& site, SmCamera& camera) {
         cursor = site.database->Public_OpenArchiveTableReadCursor(*table);
         played = PlayPictures(camera, *cursor);
     }
-    const SmVisible visible = site.disks.IsAnyAway() ? SmVisible::Some : SmVisible::All;
+    const SmVisible visible = !site.AreDisksWell() ? SmVisible::Some : SmVisible::All;
     const std::string brokenPromise = camera.expected.Compare(played, site.now, visible);
     if (!brokenPromise.empty()) Complain(camera, brokenPromise);
     if (!table) return;

@@ -20,6 +20,8 @@ struct SmPlayer {
 
 std::vector<SmEvent> GetClientEvents();
 
+// Returns the numbers of the camera's records in the order in which they are played.
+std::vector<int> PlayAll(NmDatabase::CmDatabase& server, const SmCamera& camera);
 void GoOnWatching(CmSite& site, SmCamera& camera);
 void ClosePlayer(CmSite& site, SmCamera& camera);
 // Throws std::runtime_error if a promise was broken.

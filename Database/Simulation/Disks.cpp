@@ -3,14 +3,20 @@
 #include <algorithm>
 #include <iterator>
 #include <stdexcept>
+#include <thread>
+#include <utility>
 
 #include "Database/Simulation/Site.h"
 
 namespace NmSimulation {
 namespace {
 
+using namespace NmDatabase;
 using NmTesting::CmPowerCut;
+using NmTesting::CmTestDatabase;
 namespace fs = std::filesystem;
+
+// --- The server ---
 
 void KillServerSoon(CmSite& site) { site.disks.files.FailAt(1 + site.Draw(3000)); }
 
@@ -23,15 +29,58 @@ void CutPowerSoon(CmSite& site) {
     site.StartServer();
 }
 
+// --- Disks that fail ---
+
+void Break(CmSite& site, SmDiskFault fault, int failures) {
+    const SmDisk& disk = site.DrawFrom(site.disks.all);
+    site.disks.faults.Break(site.GetPath(disk), fault, site.Draw(1000), failures);
+    site.Note(disk.bank);
+}
+
+void FillDisk(CmSite& site) { Break(site, SmDiskFault::Full, 0); }
+void ProtectDisk(CmSite& site) { Break(site, SmDiskFault::ReadOnly, 0); }
+
+void DisturbDisk(CmSite& site) {
+    constexpr SmDiskFault faults[] = {SmDiskFault::Broken, SmDiskFault::Stale};
+    Break(site, site.DrawFrom(faults), 1 + site.Draw(50));
+}
+
+void UseUpDescriptors(CmSite& site) { Break(site, SmDiskFault::NoDescriptors, 1 + site.Draw(20)); }
+
+// The server's own checks wait for the disk. The cameras on the other disks must not.
+void SilenceDisk(CmSite& site) {
+    if (!site.AreDisksWell() || site.disks.power) return;
+    CmFaultyDisks& faults = site.disks.faults;
+    const SmDisk& disk = site.DrawFrom(site.disks.all);
+    const std::string path = site.GetPath(disk);
+    site.Note(disk.bank);
+    faults.Break(path, SmDiskFault::Silent);
+    {
+        const std::jthread check([&] { site.database->CheckDiskUsage(); });
+        faults.AwaitCaller();
+        for (SmCamera& camera : site.cameras) {
+            if (&site.disks.all[camera.disk] == &disk) continue;
+            CloseRecorder(site, camera);
+            site.Ask([&] { OpenRecorder(site, camera); });
+        }
+        faults.Mend(path);
+    }
+    if (faults.HasWaitedInVain()) throw std::runtime_error("Cameras on other disks have waited for the silent disk");
+}
+
+// --- Disks that come and go ---
+
+std::string GetPathOfMissing(const CmSite& site, const SmDisk& disk) { return site.GetPath(disk) + ".away"; }
+
 // The disk's folder gives way to an empty mount point.
 void TakeOutDisk(CmSite& site) {
-    if (site.disks.IsAnyAway() || site.disks.power) return;
+    if (!site.AreDisksWell() || site.disks.power) return;
     SmDisk& disk = site.DrawFrom(site.disks.all);
-    fs::rename(site.GetPath(disk), site.GetPath(disk) + ".away");
+    fs::rename(site.GetPath(disk), GetPathOfMissing(site, disk));
     disk.isAway = true;
     for (SmCamera& camera : site.cameras)
         if (&site.disks.all[camera.disk] == &disk) CloseRecorder(site, camera);
-    site.database->Public_CheckBankAvailability();
+    site.Ask([&] { site.database->CheckDiskUsage(); });
     site.Note(disk.bank);
 }
 
@@ -40,16 +89,177 @@ void ReturnDisk(CmSite& site) {
         if (!disk.isAway) continue;
         const std::string path = site.GetPath(disk);
         if (fs::exists(path)) throw std::runtime_error("Something was written in place of the missing disk");
-        fs::rename(path + ".away", path);
+        fs::rename(GetPathOfMissing(site, disk), path);
         disk.isAway = false;
+        for (const SmForeignSticker& each : std::exchange(disk.foreignStickers, {}))
+            site.cameras[each.camera].expected.AddSticker(each.id, each.time, site.now);
         if (!disk.isKnown) site.RestartServer();
+        site.Note(disk.bank);
     }
+}
+
+// --- Other servers ---
+
+// A server of another site, which uses the disk at the path.
+class CmOtherServer {
+public:
+    explicit CmOtherServer(const std::string& path) : mPath(path) {
+        database.configuration.tableSplit.maxTime = SplitLength;
+        database.Start({});
+        database->Public_AddBank({path, "guest", {}, SmBankValue::KeepTrying});
+        database->Public_SetStickers({});
+        database.RunRepairs();
+    }
+    bool HasCamera(const SmCamera& camera) { return database->Public_TableExists(camera.name, SmArchives::Exclude); }
+
+    void Record(CmSite& site, SmCamera& camera) {
+        NmTesting::CmTestRecorder recorder(*database, camera.name, mPath);
+        SendPicture(
+            site, camera, {site.now, site.now + CmTimeSpan::FromMinutes(1)}, [&]() -> auto& { return recorder; });
+    }
+    void Delete(SmCamera& camera) {
+        const std::vector<int> numbers = PlayAll(*database, camera);
+        const bool isDeleted = Attempt([&] { database->Public_DeleteTable(camera.name, WithAllArchives); });
+        for (const int number : numbers) {
+            SmExpectedRecord& record = camera.expected.records[static_cast<std::size_t>(number)];
+            if (isDeleted)
+                record.fate = SmFate::Deleted;
+            else if (!camera.expected.IsLocked(record.time))
+                record.fate = SmFate::Unknown;
+        }
+    }
+
+    CmTestDatabase database{NmTesting::SmCatalogue::None};
+
+private:
+    const std::string mPath;
+};
+
+void UseElsewhere(CmSite& site, SmDisk& disk) {
+    CmOtherServer server(GetPathOfMissing(site, disk));
+    for (std::size_t i = 0; i < site.cameras.size(); ++i) {
+        SmCamera& camera = site.cameras[i];
+        const int event = site.Draw(5);
+        if (!server.HasCamera(camera)) continue;
+        if (event == 0) server.Record(site, camera);
+        if (event == 1) server.Delete(camera);
+        if (event != 2) continue;
+        const SmForeignSticker sticker{
+            i, "foreign case " + std::to_string(site.hour), {site.now - Hour * site.Draw(50), site.now}};
+        server.database->Public_CreateSticker(camera.name,
+                                              {sticker.id, sticker.time.GetBegin(), sticker.time.GetEnd()});
+        disk.foreignStickers.push_back(sticker);
+    }
+    // The limits apply there, too. The disk has brought the stickers.
+    server.database->CheckDiskUsage();
+    server.database.RunTasks();
+}
+
+void LendDisk(CmSite& site) {
+    for (SmDisk& disk : site.disks.all) {
+        if (!disk.isAway || site.disks.power) continue;
+        site.now += CmTimeSpan::FromSeconds(1);  // Tables that two servers make at the same time count as copies.
+        site.Ask([&] { UseElsewhere(site, disk); });
+    }
+}
+
+// --- Copies of a disk ---
+
+void CopyDisk(const std::string& source, const std::string& target) {
+    fs::remove_all(target);
+    fs::copy(source, target, fs::copy_options::recursive);
+}
+
+// Looks at a copy, so that nothing on the disk changes.
+CmContents ListContents(const CmSite& site, const std::string& path) {
+    const NmTesting::CmTemporaryFolder folder("/dev/shm");
+    CopyDisk(path, folder / "disk");
+    CmOtherServer server(folder / "disk");
+    CmContents contents;
+    for (const SmCamera& camera : site.cameras) {
+        const std::vector<int> numbers = PlayAll(*server.database, camera);
+        contents[camera.name].insert(numbers.begin(), numbers.end());
+    }
+    return contents;
+}
+
+void StopServerForWork(CmSite& site) {
+    site.StopServer();
+    site.disks.files.FailAt(NmTesting::CmFaultyFiles::Never);
+}
+
+std::string GetPathOfBackup(const CmSite& site, const SmDisk& disk) { return site.GetPath(disk) + ".backup"; }
+
+// The server goes on meanwhile, so the copy looks as if it had been killed.
+void BackUpDisk(CmSite& site) {
+    if (!site.AreDisksWell() || site.disks.power) return;
+    SmDisk& disk = site.DrawFrom(site.disks.all);
+    CopyDisk(site.GetPath(disk), GetPathOfBackup(site, disk));
+    disk.backup.clear();
+    site.Ask([&] { disk.backup = ListContents(site, GetPathOfBackup(site, disk)); });
+    site.Note(disk.bank);
+}
+
+// What was recorded since is lost, and what was deleted since can be back.
+void RestoreDisk(CmSite& site) {
+    SmDisk& disk = site.DrawFrom(site.disks.all);
+    if (disk.backup.empty() || !site.AreDisksWell() || site.disks.power) return;
+    StopServerForWork(site);
+    CmContents lost = ListContents(site, site.GetPath(disk)), restored = std::exchange(disk.backup, {});
+    fs::remove_all(site.GetPath(disk));
+    fs::rename(GetPathOfBackup(site, disk), site.GetPath(disk));
+    for (SmCamera& camera : site.cameras) {
+        camera.expected.DoubtOldRecords(site.now);
+        std::vector<SmExpectedRecord>& records = camera.expected.records;
+        for (const std::size_t number : lost[camera.name])
+            if (!restored[camera.name].contains(number)) records[number].fate = SmFate::Unknown;
+        for (const std::size_t number : restored[camera.name]) {
+            if (records[number].fate == SmFate::Deleted) records[number].fate = SmFate::Unknown;
+            // Archiving may have moved it to another disk since.
+            records[number].isCopied |= !lost[camera.name].contains(number);
+        }
+    }
+    site.StartServer();
+    site.Note(disk.bank);
+}
+
+// An operator looks into a copy beside its original, and removes it again.
+void AddCopy(CmSite& site) {
+    if (!site.AreDisksWell() || site.disks.power || site.disks.all.size() > 3) return;
+    const std::string original = site.GetPath(site.DrawFrom(site.disks.all));
+    const SmDisk copy{"copy"};
+    CopyDisk(original, site.GetPath(copy));
+    StopServerForWork(site);
+    for (const auto& [name, numbers] : ListContents(site, site.GetPath(copy)))
+        for (SmCamera& camera : site.cameras)
+            if (camera.name == name)
+                for (const std::size_t number : numbers) camera.expected.records[number].isCopied = true;
+    site.disks.all.push_back(copy);
+    site.StartServer();
+    site.Note(original);
+}
+
+void RemoveCopy(CmSite& site) {
+    if (!site.AreDisksWell() || site.disks.power || site.disks.all.size() == 3) return;
+    StopServerForWork(site);
+    const std::string path = site.GetPath(site.disks.all.back());
+    // Cameras may have been recorded to it while the original was away.
+    CmContents lost = ListContents(site, path);
+    for (SmCamera& camera : site.cameras) {
+        camera.expected.DoubtOldRecords(site.now);
+        for (const std::size_t number : lost[camera.name])
+            if (!camera.expected.records[number].isCopied) camera.expected.records[number].fate = SmFate::Unknown;
+        camera.disk %= 2;
+    }
+    site.disks.all.pop_back();
+    fs::remove_all(path);
+    site.StartServer();
 }
 
 }  // namespace
 
-bool SmDisks::IsAnyAway() const {
-    return std::any_of(all.begin(), all.end(), [](const SmDisk& disk) { return disk.isAway; });
+void MendDisks(CmSite& site) {
+    for (const SmDisk& disk : site.disks.all) site.disks.faults.Mend(site.GetPath(disk));
 }
 
 std::vector<SmEvent> GetDiskEvents() {
@@ -58,6 +268,22 @@ std::vector<SmEvent> GetDiskEvents() {
         {"The power will fail", 3, CutPowerSoon},
         {"A disk is taken out", 1, TakeOutDisk},
         {"The missing disk returns", 2, ReturnDisk},
+    };
+}
+
+std::vector<SmEvent> GetDiskFaults() {
+    return {
+        {"A disk is full", 1, FillDisk},
+        {"A disk becomes read-only", 1, ProtectDisk},
+        {"A disk fails for a moment", 3, DisturbDisk},
+        {"No file can be opened for a moment", 2, UseUpDescriptors},
+        {"A disk does not answer for a while", 1, SilenceDisk},
+        {"The disks are mended", 3, MendDisks},
+        {"Another server uses the missing disk", 3, LendDisk},
+        {"A disk is backed up", 1, BackUpDisk},
+        {"A disk is replaced by its backup", 1, RestoreDisk},
+        {"A copy of a disk is added", 1, AddCopy},
+        {"The copy is removed", 1, RemoveCopy},
     };
 }
 

@@ -30,7 +30,7 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
         const bool mustBeDeleted = record.arrival < now - MaxAge - SplitLength * 2 && !IsLocked(table);
 
         const char* fault = nullptr;
-        if (counts[i] > 1) fault = " is played twice";
+        if (counts[i] > 1 && !record.isCopied) fault = " is played twice";
         if (counts[i] != 0 && record.fate == SmFate::Deleted) fault = " was deleted and is back";
         if (counts[i] != 0) lastPlayed = record.time.GetBegin();
         if (record.fate == SmFate::Waiting) {
@@ -55,7 +55,7 @@ std::string CmExpectedRecording::CompareExport(const std::vector<int>& exported,
         const SmExpectedRecord& record = records[i];
         const bool isInside = span.GetBegin() <= record.time.GetBegin() && record.time.GetBegin() <= span.GetEnd();
         const char* fault = nullptr;
-        if (counts[i] > 1) fault = " is exported twice";
+        if (counts[i] > 1 && !record.isCopied) fault = " is exported twice";
         if (counts[i] != 0 && record.fate == SmFate::Deleted) fault = " was deleted and is exported";
         // An export begins with the picture that is shown at its begin.
         if (counts[i] != 0 && !record.time.Overlaps(span)) fault = " is exported, but does not lie in the span";
@@ -70,9 +70,13 @@ bool CmExpectedRecording::MustExist(const SmExpectedRecord& record, CmTimeStamp 
     return record.fate == SmFate::Kept && (!IsOlderThan(limit, record, now) || IsLocked(record.time));
 }
 
-void CmExpectedRecording::AddSticker(const std::string& id, const CmTimeSlice& time, CmTimeStamp now) {
+void CmExpectedRecording::DoubtOldRecords(CmTimeStamp now) {
     for (SmExpectedRecord& record : records)
         if (record.fate == SmFate::Kept && !MustExist(record, now)) record.fate = SmFate::Unknown;
+}
+
+void CmExpectedRecording::AddSticker(const std::string& id, const CmTimeSlice& time, CmTimeStamp now) {
+    DoubtOldRecords(now);
     stickers[id] = time;
 }
 

@@ -36,6 +36,7 @@ struct SmExpectedRecord {
     SmFate fate = SmFate::Unknown;
     bool sawMotion = false;
     bool hasMotion = false;  // Also false if the server was killed meanwhile.
+    bool isCopied = false;   // A copy of its disk holds it too, so it can be played twice.
 };
 
 // While a disk is away or a table waits for its repair, recordings may be missing.
@@ -50,6 +51,8 @@ struct CmExpectedRecording {
                               SmVisible visible) const;
     // Returns whether the record was acknowledged, and neither a limit nor a client can have deleted it by now.
     bool MustExist(const SmExpectedRecord& record, CmTimeStamp now) const;
+    // Limits may have deleted records since the last comparison.
+    void DoubtOldRecords(CmTimeStamp now);
     // From now on, nothing that the sticker covers may be deleted, unless that has happened already.
     void AddSticker(const std::string& id, const CmTimeSlice& time, CmTimeStamp now);
     bool IsLocked(const CmTimeSlice& time) const;

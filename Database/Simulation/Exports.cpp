@@ -73,8 +73,8 @@ void ExportSpan(CmSite& site) {
         }
     });
     if (!isDone) return;
-    const std::string brokenPromise = camera.expected.CompareExport(
-        exported, span, site.now, site.disks.IsAnyAway() ? SmVisible::Some : SmVisible::All);
+    const std::string brokenPromise =
+        camera.expected.CompareExport(exported, span, site.now, site.AreDisksWell() ? SmVisible::All : SmVisible::Some);
     if (!brokenPromise.empty()) throw std::runtime_error("An export of " + camera.name + ": " + brokenPromise);
 }
 

@@ -16,8 +16,9 @@ constexpr std::uint64_t LiveTables = 1 << 20;  // They stay, whatever the limit 
 
 }  // namespace
 
-CmSite::CmSite(std::uint64_t seed) : mRandom(seed) {
-    for (const auto& events : {GetCameraEvents(), GetClientEvents(), GetExportEvents(), GetDiskEvents()})
+CmSite::CmSite(std::uint64_t seed, SmDiskQuality quality) : mRandom(seed) {
+    for (const auto& events : {GetCameraEvents(), GetClientEvents(), GetExportEvents(), GetDiskEvents(),
+                               quality == SmDiskQuality::Poor ? GetDiskFaults() : std::vector<SmEvent>()})
         mEvents.insert(mEvents.end(), events.begin(), events.end());
     mEvents.push_back({"The server restarts", 2, [](CmSite& site) { site.RestartServer(); }});
 
@@ -85,6 +86,7 @@ void CmSite::HappenAtRandom() {
 }
 
 void CmSite::RunBackgroundTasks() {
+    disks.faults.Settle();
     Ask([&] {
         if (Draw(3) == 0) database.RunRepairs();
         database->CheckDiskUsage();
@@ -106,12 +108,18 @@ void CmSite::FinishBackgroundTasks() {
 }
 
 void CmSite::CompareAll() {
+    MendDisks(*this);
+    RunBackgroundTasks();
+    if (disks.faults.HasFailed())
+        for (SmCamera& camera : cameras) CloseRecorder(*this, camera);
     // Until its recorder comes back, a table that was created during a kill can lack columns.
     for (SmCamera& camera : cameras)
         if (!camera.recorder && !disks.all[camera.disk].isAway) AskUntilDone([&] { OpenRecorder(*this, camera); });
     FinishBackgroundTasks();
     for (SmCamera& camera : cameras) Compare(*this, camera);
-    if (!cameras.front().expected.hasSizeLimit || disks.IsAnyAway()) return;
+    if (!AreDisksWell()) return;
+    disks.faults.ForgetFailures();
+    if (!cameras.front().expected.hasSizeLimit) return;
     for (const SmDisk& disk : disks.all) {
         if (disk.bank == "archive") continue;
         const NmDatabase::SmBankDiskUsage usage = database->Public_GetBankDiskUsage(GetPath(disk));
@@ -128,14 +136,22 @@ bool CmSite::Ask(const std::function<void()>& request) {
     clock.SetWallTime(now + CmTimeSpan::FromMilliseconds(++mRequests));
     try {
         request();
-    } catch (const CmError&) {
-        if (!disks.IsServerDown()) throw;
+        return !disks.IsServerDown();
+    } catch (const CmError& error) {
+        if (disks.IsServerDown()) return false;
+        if (!disks.faults.HasFailed()) throw;
+        Note("Refused: " + error.GetDescription());
+        database->CheckDiskUsage();
+        return false;
     }
-    return !disks.IsServerDown();
 }
 
 void CmSite::AskUntilDone(const std::function<void()>& request) {
-    while (!Ask(request)) RestartServer();
+    while (!Ask(request) && disks.IsServerDown()) RestartServer();
+}
+
+bool CmSite::AreDisksWell() const {
+    return std::none_of(disks.all.begin(), disks.all.end(), [this](const SmDisk& disk) { return IsTroubled(disk); });
 }
 
 // A kill may strike during the start, too.
@@ -149,12 +165,15 @@ void CmSite::StartServer() {
     for (const SmCamera& camera : cameras)
         for (const auto& [id, time] : camera.expected.stickers)
             stickers.push_back({camera.name, {id, time.GetBegin(), time.GetEnd()}});
-    while (!Ask([&] {
-        database.Start({});
-        database->AddConfiguredBanks(banks);
-        database->Public_SetStickers(stickers);
-    }))
+    for (int attempt = 0; !Ask([&] {
+             database.Start({});
+             database->AddConfiguredBanks(banks);
+             database->Public_SetStickers(stickers);
+         });
+         ++attempt) {
+        if (attempt == 20) throw std::runtime_error("The server does not start");
         StopServer();
+    }
 }
 
 void CmSite::StopServer() {

@@ -23,9 +23,11 @@ struct SmEvent {
     void (*happen)(CmSite& site);
 };
 
+enum class SmDiskQuality { Good, Poor };
+
 class CmSite {
 public:
-    explicit CmSite(std::uint64_t seed);
+    CmSite(std::uint64_t seed, SmDiskQuality quality);
     ~CmSite() { StopServer(); }
 
     // Returns an empty string, or what went wrong and the events before it.
@@ -33,7 +35,8 @@ public:
 
     // --- For the events ---
 
-    // Sends a request to the server. Returns false if the server was killed before it answered.
+    // Sends a request to the server. Returns false if the server was killed before it answered, or if it refused the
+    // request while a disk fails.
     bool Ask(const std::function<void()>& request);
     // Repeats the request after a kill.
     void AskUntilDone(const std::function<void()>& request);
@@ -49,6 +52,9 @@ public:
     SmCamera& DrawCamera() { return DrawFrom(cameras); }
     void Note(const std::string& event) { mDiary.push_back(now.GetAsRFC3339String(false) + "  " + event); }
     std::string GetPath(const SmDisk& disk) const { return database.GetPath(disk.bank); }
+    // Returns true if the disk is missing or has failed, and the server has not had the time to recover yet.
+    bool IsTroubled(const SmDisk& disk) const { return disk.isAway || disks.faults.IsTroubled(GetPath(disk)); }
+    bool AreDisksWell() const;
 
     int hour = 0;  // Since the site was opened.
     CmTimeStamp now{1700000000000};
