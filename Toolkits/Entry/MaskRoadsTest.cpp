@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <tuple>
 
@@ -219,7 +220,8 @@ public:
     }
     // The fork applies updates between two reads of its source.
     void AwaitUpdate(bool (*isMasked)(const ImData&) = IsProtected) const {
-        for (int i = 0; i < 1000; ++i)
+        const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+        while (std::chrono::steady_clock::now() < end)
             if (const auto items = ReadLateBranch(); items.empty() || isMasked(*items.front())) return;
         ADD_FAILURE() << "The fork still has pictures without the new mask.";
     }

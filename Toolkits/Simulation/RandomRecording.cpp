@@ -59,7 +59,7 @@ CmRandomRecording::CmRandomRecording(std::uint64_t seed)
     mNextGroup = MakeVideoClip({.codec = mCodec, .width = 64, .height = 48});
     mNextTime = end;
     camera.description = script.GetDescription();
-    camera.hidesSecrets = true;
+    camera.hidesSecrets = mSecret != SmHalf::None;
     table.description = mServer.DescribeSource("<name>gate</name>");
     if (mTableMask == SmHalf::None) return;
     table.description =
@@ -69,7 +69,6 @@ CmRandomRecording::CmRandomRecording(std::uint64_t seed)
 }
 
 void CmRandomRecording::SendLive() {
-    script.ClearLive();
     script.PushLive(live);
     script.PushLive(MakeNextGroup());
 }
@@ -123,10 +122,12 @@ void CmRandomRecording::Record(std::int64_t begin, int count) {
 
 CmClip CmRandomRecording::FilmScene(const SmScene& scene, int count) {
     const int scale = Pick({1, 1, 2});
+    // Somebody who connects to a running camera may get an open group first.
+    const int skipped = mHasOpenGroups ? mGroupLength : 0;
     SmVideoClipOptions options{.codec = mCodec,
                                .width = 64 * scale,
                                .height = 48 * scale,
-                               .pictures = count,
+                               .pictures = count + skipped,
                                .groupLength = mGroupLength,
                                .bPictures = mBPictures};
     // The gray levels must survive.
@@ -137,8 +138,9 @@ CmClip CmRandomRecording::FilmScene(const SmScene& scene, int count) {
             options.arguments.end(),
             {"-x265-params",
              "log-level=none:pools=none:frame-threads=1:scenecut=0:open-gop=1:repeat-headers=1:info=0"});
-    Film(scene, options);
+    Film(scene, options, skipped);
     CmClip clip = MakeVideoClip(options);
+    clip.erase(clip.begin(), clip.begin() + skipped);
     if (mHasUnusedSets) AddUnusedSets(clip);
     return mHasSetsOnce ? KeepFirstParameterSets(clip) : clip;
 }

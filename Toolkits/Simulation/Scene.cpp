@@ -22,12 +22,12 @@ SmHalf SmScene::GetSecret(int number) const {
     return secret == SmHalf::Top ? SmHalf::Bottom : SmHalf::Top;
 }
 
-void Film(const SmScene& scene, SmVideoClipOptions& options) {
-    const std::string column = "floor(X*8/W)", row = "floor(Y*6/H)",
-                      number = "if(mod(" + row + ",2),1,5)*if(" + column + ",floor(N/12),N)",
+void Film(const SmScene& scene, SmVideoClipOptions& options, int skipped) {
+    const std::string index = "(N-" + std::to_string(skipped) + ")", column = "floor(X*8/W)", row = "floor(Y*6/H)",
+                      number = "if(mod(" + row + ",2),1,5)*if(" + column + ",floor(" + index + "/12)," + index + ")",
                       pattern = "3*" + column + "+5*" + row + "+7*" + std::to_string(scene.id),
                       cell = "if(mod(" + column + ",7),45+14*mod(" + pattern + ",12),45+14*mod(" + number + ",12))",
-                      isChanged = "gte(N," + std::to_string(scene.change) + ")", isTop = "lt(Y,H/2)",
+                      isChanged = "gte(" + index + "," + std::to_string(scene.change) + ")", isTop = "lt(Y,H/2)",
                       isSecret = scene.secret == SmHalf::None  ? "0"
                                  : scene.secret == SmHalf::Top ? "eq(" + isTop + ",not(" + isChanged + "))"
                                                                : "eq(" + isTop + "," + isChanged + ")";
@@ -81,7 +81,12 @@ CmCells Look(const SmTestPicture& picture) {
     return Look([&](double x, double y) { return 16 + picture.At(x, y)[1] * 219.0 / 255; });
 }
 
-bool IsSame(const CmCells& a, const CmCells& b) { return std::equal(a.begin(), a.end(), b.begin(), IsNear); }
+// An encoder can miss the level of a cell or two. Another picture differs in three at least, even if half is masked.
+bool IsSame(const CmCells& a, const CmCells& b) {
+    int others = 0;
+    for (std::size_t i = 0; i < a.size(); ++i) others += IsNear(a[i], b[i]) ? 0 : 1;
+    return others < 3;
+}
 
 std::string Describe(const CmCells& cells) {
     std::string text;

@@ -28,8 +28,8 @@ struct SmScene {
 // The luma of each cell, row by row, from 16 (black) to 235.
 using CmCells = std::array<int, 8 * 6>;
 
-// Lets a clip show the scene.
-void Film(const SmScene& scene, SmVideoClipOptions& options);
+// Lets a clip show the scene, which begins after that many other pictures.
+void Film(const SmScene& scene, SmVideoClipOptions& options, int skipped = 0);
 // Returns what a picture of the scene shows.
 CmCells Imagine(const SmScene& scene, int number);
 void Cover(CmCells& cells, SmHalf mask);

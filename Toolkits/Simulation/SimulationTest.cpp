@@ -287,7 +287,7 @@ void UpdateMask(CmRandomRecording& drawn) {
 void UpdateMaskOfTile(CmRandomRecording& drawn) {
     const CmMaskedFork fork(drawn);
     CmTestHost host;
-    const int id = host.Connect(fork.DescribeBranch());
+    const int id = host.Connect(WrapCodedVideo(drawn, fork.DescribeBranch()));
     host->DoLive(id, ImRendererToolkit::UnlimitedFrameRate);
     drawn.SendLive();
     host.Await(id, [](const SmTile& tile) { return !tile.pictures.empty(); });
@@ -296,6 +296,20 @@ void UpdateMaskOfTile(CmRandomRecording& drawn) {
     if (isFrozen) host->DoLive(id, ImRendererToolkit::LiveOff);
     Start(fork.DescribeBranch())->UpdateConfiguration("mask", NewMask);
     host.Await(id, [](const SmTile& tile) { return tile.isBlank || HasNewMask(Look(tile.pictures.back())); });
+}
+
+// The source does not answer, so a standing picture cannot be drawn again.
+void UpdateMaskOfStalledTile(CmRandomRecording& drawn) {
+    if (drawn.hasDamage || drawn.isClockSetBack) return;
+    CmTestHost host;
+    const int id = host.Connect(Wrap(ImposedMask, drawn.camera.description));
+    const std::int64_t time = drawn.camera.pictures.front().time;
+    host->MoveTo(id, time);
+    host.AwaitPicture(id, time);
+    drawn.script.Hang(drawn.Pick({SmCall::GetData, SmCall::Move, SmCall::Update}));
+    host->UpdateSourceConfiguration(id, "mask", NewMask);
+    host.Await(id, [](const SmTile& tile) { return tile.isBlank || HasNewMask(Look(tile.pictures.back())); });
+    for (const SmCall call : {SmCall::GetData, SmCall::Move, SmCall::Update}) drawn.script.Heal(call);
 }
 
 void Record(CmRandomRecording& drawn) {
@@ -307,6 +321,7 @@ void Record(CmRandomRecording& drawn) {
     const auto dictionary = Create<ImDictionaryToolkit>(Describe("qtd", ""));
     dictionary->Add("pipe", Describe("zfork", "<pipe/>" + LongQueue));
     const std::string pipe = Describe("qtd", "<lookup name='pipe'/>");
+    const int connections = drawn.script.CountCalls(SmCall::Connect);
     {
         const auto live = Start(Wrap("video_decoder", Describe("zfork", "<get_branch>" + pipe + "</get_branch>")));
         const auto recorder = Create<ImCompositeToolkit>(
@@ -315,6 +330,7 @@ void Record(CmRandomRecording& drawn) {
         drawn.SendLive();
         Watch(drawn, *live);
     }
+    EXPECT_EQ(drawn.script.CountCalls(SmCall::Connect), connections + 1) << "the source has not failed";
     dictionary->Remove("pipe");
 }
 
@@ -510,6 +526,7 @@ constexpr struct {
              {"live video with losses", WatchWithLosses},
              {"new mask", UpdateMask},
              {"new mask of a tile", UpdateMaskOfTile},
+             {"new mask of a stalled tile", UpdateMaskOfStalledTile},
              {"recorder", Record},
              {"motion", DetectMotion},
              {"sound", Listen},
@@ -523,6 +540,7 @@ void Simulate(std::uint64_t seed) {
     SCOPED_TRACE("./check --simulate 1 " + std::to_string(seed) + " repeats this: " + drawn.diary.str());
     for (const auto& [name, walk] : Roads) {
         SCOPED_TRACE(name);
+        drawn.script.ClearLive();  // The road before may not have read everything.
         try {
             walk(drawn);
         } catch (const ImToolkitError& error) {
@@ -530,6 +548,7 @@ void Simulate(std::uint64_t seed) {
         } catch (const std::exception& error) {
             ADD_FAILURE() << error.what();
         }
+        EXPECT_EQ(drawn.script.CountToolkits(), 0) << "a source is still in use";
     }
 }
 
