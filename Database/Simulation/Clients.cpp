@@ -161,8 +161,10 @@ void GoOnWatching(CmSite& site, SmCamera& camera) {
         const CmColumnId media = player.cursor->GetColumnId(MediaColumnName);
         for (int i = 0; i < steps && player.cursor->MoveNext(media); ++i) Read(camera, *player.cursor);
     } catch (const CmError&) {
-        // It connects again if the camera was deleted or moved, or is on a missing disk.
-        if (player.table->IsActive() && site.AreDisksWell() && !site.disks.IsServerDown()) throw;
+        // It connects again if the camera was deleted or moved, or if its disk is missing or has failed.
+        if (player.table->IsActive() && site.AreDisksWell() && !site.disks.faults.HasFailed() &&
+            !site.disks.IsServerDown())
+            throw;
         ClosePlayer(site, camera);
     }
 }

@@ -111,7 +111,7 @@ void CmSite::CompareAll() {
     MendDisks(*this);
     RunBackgroundTasks();
     if (disks.faults.HasFailed())
-        for (SmCamera& camera : cameras) CloseRecorder(*this, camera);
+        for (SmCamera& camera : cameras) ClosePlayer(*this, camera), CloseRecorder(*this, camera);
     // Until its recorder comes back, a table that was created during a kill can lack columns.
     for (SmCamera& camera : cameras)
         if (!camera.recorder && !disks.all[camera.disk].isAway) AskUntilDone([&] { OpenRecorder(*this, camera); });
