@@ -153,7 +153,8 @@ void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
         tables.sort([](const auto& a, const auto& b) { return a->IsLiveTable() < b->IsLiveTable(); });
         for (const CmTablePtr& table : tables) {
             const std::string name = table->GetName(), source = table->GetArchiveSource();
-            if (!NmCommon::EqualsNoCase(source.empty() ? name : source, camera) ||
+            // A recorder that waits for an event has stored nothing yet, so its table still has its old age.
+            if (!NmCommon::EqualsNoCase(source.empty() ? name : source, camera) || table->HasWriteCursor() ||
                 table->GetRecordingTime() > each.time)
                 continue;
             Attempt([&] {

@@ -1820,6 +1820,21 @@ TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {
     fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
     db->Public_AddBank(db.Describe("b"));
     EXPECT_EQ(db.Read("Yard"), Numbers(0, 3));
+
+    // A recorder is faster than the disk check after a restart.
+    db.Record("Roof", "b", 0, 3);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Roof", "a", 3, 4);
+    db->Public_DeleteTable("Roof", Everything);
+    db.Stop();
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    StartFromDocument({"b", "a"});
+    CmTestRecorder recorder(*db, "Roof", db.GetPath("b"));
+    db->CheckDiskUsage();
+    recorder.Write(5, 6);
+    recorder.Close();
+    EXPECT_EQ(db.Read("Roof"), Numbers(5, 6));
 }
 
 TEST_P(Engine, ASplitThatCannotBeTakenBackLosesNothing) {
