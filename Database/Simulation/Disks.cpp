@@ -223,6 +223,19 @@ void RestoreDisk(CmSite& site) {
     site.Note(disk.bank);
 }
 
+// The catalogue has a disk of its own. Every second time, what was copied the last time replaces it.
+void RestoreCatalogue(CmSite& site) {
+    const std::string catalogue = site.GetCatalogue(), backup = catalogue + ".backup";
+    StopServerForWork(site);
+    if (fs::exists(backup)) {
+        fs::remove_all(catalogue);
+        fs::rename(backup, catalogue);
+    } else if (fs::exists(catalogue)) {
+        CopyDisk(catalogue, backup);
+    }
+    site.StartServer();
+}
+
 // An operator looks into a copy beside its original, and removes it again.
 void AddCopy(CmSite& site) {
     if (!site.AreDisksWell() || site.disks.power || site.disks.all.size() > 3) return;
@@ -282,6 +295,7 @@ std::vector<SmEvent> GetDiskFaults() {
         {"Another server uses the missing disk", 3, LendDisk},
         {"A disk is backed up", 1, BackUpDisk},
         {"A disk is replaced by its backup", 1, RestoreDisk},
+        {"The catalogue is copied or replaced by its copy", 2, RestoreCatalogue},
         {"A copy of a disk is added", 1, AddCopy},
         {"The copy is removed", 1, RemoveCopy},
     };

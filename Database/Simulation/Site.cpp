@@ -16,7 +16,9 @@ constexpr std::uint64_t LiveTables = 1 << 20;  // They stay, whatever the limit 
 
 }  // namespace
 
-CmSite::CmSite(std::uint64_t seed, SmDiskQuality quality) : mRandom(seed) {
+CmSite::CmSite(std::uint64_t seed, SmDiskQuality quality)
+    : database(quality == SmDiskQuality::Poor ? NmTesting::SmCatalogue::SQLite : NmTesting::SmCatalogue::None),
+      mRandom(seed) {
     for (const auto& events : {GetCameraEvents(), GetClientEvents(), GetExportEvents(), GetDiskEvents(),
                                quality == SmDiskQuality::Poor ? GetDiskFaults() : std::vector<SmEvent>()})
         mEvents.insert(mEvents.end(), events.begin(), events.end());
@@ -179,6 +181,8 @@ void CmSite::StartServer() {
 void CmSite::StopServer() {
     for (SmCamera& camera : cameras) ClosePlayer(*this, camera), CloseRecorder(*this, camera);
     database.Stop();
+    // SQLite has gone on writing after the kill, so the catalogue is lost with its disk.
+    if (disks.IsServerDown()) std::filesystem::remove_all(GetCatalogue());
     disks.power.reset();
     if (disks.IsServerDown()) disks.files.FailAt(NmTesting::CmFaultyFiles::Never);
 }

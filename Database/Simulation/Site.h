@@ -52,6 +52,7 @@ public:
     SmCamera& DrawCamera() { return DrawFrom(cameras); }
     void Note(const std::string& event) { mDiary.push_back(now.GetAsRFC3339String(false) + "  " + event); }
     std::string GetPath(const SmDisk& disk) const { return database.GetPath(disk.bank); }
+    std::string GetCatalogue() const { return database.folder / "catalogue"; }
     // Returns true if the disk is missing or has failed, and the server has not had the time to recover yet.
     bool IsTroubled(const SmDisk& disk) const { return disk.isAway || disks.faults.IsTroubled(GetPath(disk)); }
     bool AreDisksWell() const;
@@ -60,7 +61,7 @@ public:
     CmTimeStamp now{1700000000000};
     NmTesting::CmManualClock clock{NmTesting::SmSleeps::AdvanceTheClock};
     SmDisks disks;
-    NmTesting::CmTestDatabase database{NmTesting::SmCatalogue::None};
+    NmTesting::CmTestDatabase database;
     std::vector<SmCamera> cameras;
 
 private:
