@@ -1171,6 +1171,9 @@ TEST_P(Engine, AStickerGoesOnLockingWhatIsHandedToAnotherTable) {
     const auto deleteUnlocked = [&] { db->Public_DeleteTable("Gate", SmSelectTables::ArchivesInOtherBanks); };
     deleteUnlocked();
     EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 20, 21));
+    Restart();
+    deleteUnlocked();
+    EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 20, 21));
     EXPECT_GT(db->Public_GetStickerSize("Old", "incident"), 0);
 
     // The client may create the sticker again for the other table, and then manages it there.
