@@ -1,6 +1,7 @@
 #include "Toolkits/Framework/Playback/VideoReader.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <string>
 #include <utility>
 
@@ -25,6 +26,8 @@ constexpr std::int64_t LongestOverlap = 10;
 // Sound can begin within the record of video before it, but by no more than this. A record that begins earlier shows
 // that no picture before it lasts until now.
 constexpr std::int64_t LongestSoundDelay = 10'000;
+// In milliseconds. A longer move reads no further groups on its way.
+constexpr std::int64_t LongestWalk = 10'000;
 // A source that has nothing at its positions would otherwise be searched forever.
 constexpr int MostEmptyPositions = 1000;
 
@@ -69,13 +72,9 @@ void CmVideoReader::Reset() {
 }
 
 void CmVideoReader::LeaveRecording() {
-    ForgetRecords();
-    mParameterSets.reset();
-}
-
-void CmVideoReader::ForgetRecords() {
     mEntries.clear();
     mSize = 0;
+    mParameterSets.reset();
 }
 
 // --- What is remembered ---
@@ -205,14 +204,14 @@ CmVideoReader::CmEntry CmVideoReader::ReadEntryAfter(std::int64_t time) {
     return record && record->GetBeginTimeStamp() > time ? Remember(record) : nullptr;
 }
 
-CmVideoReader::CmEntry CmVideoReader::FindNext(const CmEntry& entry) {
+CmVideoReader::CmEntry CmVideoReader::FindNext(const CmEntry& entry, std::int64_t end) {
     const std::uint64_t passedRecords = CountPassedRecords();
     for (std::int64_t last = entry->lastSeen;;) {
         const auto known = mEntries.upper_bound(entry->begin);
         CmEntry next = known != mEntries.end() && known->first <= entry->searchedUntil + 1 ? known->second : nullptr;
         if (next && next->record) return next;
         if (!next) {
-            if (last > entry->begin && last > mEnd) return nullptr;
+            if (last > entry->begin && last > std::min(end, mEnd)) return nullptr;
             mPlayback->MoveTo(last, MoveToMode::TimeOrBefore);
             next = ReadEntryAfter(last);
         }
@@ -257,6 +256,28 @@ CmVideoReader::CmRecord CmVideoReader::FindRecordAfter(std::int64_t time) {
 CmVideoReader::CmRecord CmVideoReader::FindContinuedRecord(std::int64_t time) {
     const CmEntry entry = FindEntry(time), continued = entry ? FindContinued(*entry) : nullptr;
     return continued ? continued->record : nullptr;
+}
+
+bool CmVideoReader::IsInSameRecording(std::int64_t position, std::int64_t time) {
+    // Beyond this, only the rest of a group of pictures is worth reading.
+    const auto isTooFar = [time](const SmEntry& entry) {
+        return std::abs(time - entry.begin) > LongestWalk && !entry.ContinuesGroup();
+    };
+    const CmEntry start = FindInMemory(position);
+    CmEntry entry = start;
+    while (entry && entry->begin > time) {
+        const CmEntry earlier = isTooFar(*entry) ? nullptr : FindEntry(entry->begin - 1);
+        if (earlier && earlier->begin >= entry->begin) return false;
+        entry = earlier;
+    }
+    // A player at the end asks for the next millisecond until there is more.
+    while (entry && std::max(entry->end, entry->searchedUntil) + 1 < time) {
+        const CmEntry next = FindNext(entry, time);
+        if (next && next->begin > time) break;
+        if (next || entry->searchedUntil < time) entry = next && !isTooFar(*next) ? next : nullptr;
+    }
+    // Remember forgets everything when the way leads into another recording.
+    return entry && FindInMemory(position) == start;
 }
 
 // --- Pictures ---

@@ -39,9 +39,10 @@ public:
     explicit CmVideoReader(ImSourceToolkit* source);
 
     void Reset() override;
-    // Call this before a move that may lead to another recording of the same time, although it hardly ever does.
-    void ForgetRecords();
     void LeaveRecording();
+    // Goes record by record from a position that was read, and returns whether that leads to the other time. Returns
+    // false if that is too far away.
+    bool IsInSameRecording(std::int64_t position, std::int64_t time);
     // Searches forward end here. Without a limit they read all the sound that was recorded while the camera was off.
     void SetEnd(std::int64_t time) { mEnd = time; }
 
@@ -113,8 +114,8 @@ private:
     CmEntry FindEntry(std::int64_t time);
     CmEntry ReadEntry(std::int64_t time, std::int64_t earliest = std::numeric_limits<std::int64_t>::min());
     CmEntry ReadEntryAfter(std::int64_t time);
-    // Returns the entry with the next record of video, or null.
-    CmEntry FindNext(const CmEntry& entry);
+    // Returns the entry with the next record of video, or null. It may give up after `end`.
+    CmEntry FindNext(const CmEntry& entry, std::int64_t end = std::numeric_limits<std::int64_t>::max());
     static void LinkNext(SmEntry& entry, SmEntry& next);
     // Returns the entry whose group of pictures continues in this one, or null.
     CmEntry FindContinued(const SmEntry& entry);

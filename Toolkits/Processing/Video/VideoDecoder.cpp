@@ -2,7 +2,6 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
-#include <cstdlib>
 #include <utility>
 
 #include "MediaProcessing/DxSurface/DxSurface.h"
@@ -13,13 +12,6 @@ namespace NmToolkit {
 
 using namespace NmMediaProcessing;
 using NmTimeStamp::CmTimeStamp;
-
-namespace {
-
-// In milliseconds. A longer move can lead to another recording of a time that was recorded twice.
-constexpr std::int64_t LongestStep = 10'000;
-
-}  // namespace
 
 CmVideoDecoder::CmVideoDecoder(const SmStageDefinition& definition) : CmVideoDecoderBase(definition, {}) {
     CmVideoDecoder::ApplyDecoderConfiguration(GetDecoderConfiguration());
@@ -86,7 +78,10 @@ std::uint32_t CmVideoDecoder::Move(const SmMove& move) {
             break;
         case SmMove::SmKind::To:
             if (move.mode > MoveToMode::TimeOrAfter) RefuseMode(move.mode);
-            if (std::abs(time - position) > LongestStep) mReader->ForgetRecords();
+            if (!mReader->IsInSameRecording(position, time)) {
+                Cache().MoveTo(time, MoveToMode::Time);
+                LeaveRecording();
+            }
             found = Seek(time, move.mode);
             break;
     }
@@ -95,15 +90,19 @@ std::uint32_t CmVideoDecoder::Move(const SmMove& move) {
 
 bool CmVideoDecoder::Step(const SmMove& step, std::int64_t position) {
     const bool isForward = step.kind == SmMove::SmKind::Next;
-    bool found = Seek(position, isForward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore);
-    while (!found && Cache().PassTurn() == StatusSuccess) {
+    return Seek(position, isForward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore) || SeekInNeighbours(isForward);
+}
+
+bool CmVideoDecoder::SeekInNeighbours(bool isForward) {
+    while (Cache().PassTurn() == StatusSuccess) {
         const CmRecordPtr record = Cache().ReadCurrent();
         if (!record) return false;
         LeaveRecording();
-        const std::int64_t begin = record->GetBeginTimeStamp(), end = record->GetEndTimeStamp();
-        found = isForward ? Seek(begin, MoveToMode::TimeOrAfter) : SeekLast(end);
+        if (isForward ? Seek(record->GetBeginTimeStamp(), MoveToMode::TimeOrAfter)
+                      : SeekLast(record->GetEndTimeStamp()))
+            return true;
     }
-    return found;
+    return false;
 }
 
 bool CmVideoDecoder::SeekLast(std::int64_t end) {
@@ -116,9 +115,10 @@ bool CmVideoDecoder::MoveByRecord(const SmMove& move, std::int64_t position) {
     const CmRecordPtr record = Cache().ReadCurrent();
     if (!record) return false;
     LeaveRecording();
-    if (move.kind == SmMove::SmKind::Last) return SeekLast(record->GetEndTimeStamp());
-    return Seek(record->GetBeginTimeStamp(),
-                move.kind == SmMove::SmKind::First ? MoveToMode::TimeOrAfter : MoveToMode::TimeOrBefore);
+    const std::int64_t begin = record->GetBeginTimeStamp();
+    if (move.kind == SmMove::SmKind::First) return Seek(begin, MoveToMode::TimeOrAfter) || SeekInNeighbours(true);
+    if (move.kind == SmMove::SmKind::Last) return SeekLast(record->GetEndTimeStamp()) || SeekInNeighbours(false);
+    return Seek(begin, MoveToMode::TimeOrBefore);
 }
 
 void CmVideoDecoder::LeaveRecording() {

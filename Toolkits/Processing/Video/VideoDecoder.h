@@ -69,6 +69,8 @@ private:
     bool MoveByRecord(const SmMove& move, std::int64_t position);
     // Shows the next or the previous picture.
     bool Step(const SmMove& step, std::int64_t position);
+    // Continues where the source leaves a recording in which nothing more can be decoded.
+    bool SeekInNeighbours(bool isForward);
     std::optional<std::int64_t> FindPictureTime(std::int64_t time, MoveToMode mode);
     bool DecodePicture(std::int64_t time);
 
