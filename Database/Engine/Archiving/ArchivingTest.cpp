@@ -396,6 +396,19 @@ TEST_P(Archiving, BeginsWithoutClientsOnceStickersHaveBeenStored) {
     EXPECT_THAT(mDatabase.Read("Gate"), ElementsAre(0, 1));
 }
 
+TEST_P(Archiving, BeginsWithoutClientsIfTheLastOneHadNoStickers) {
+    Start({});
+    mDatabase.Configure("a", "<max_minutes>1</max_minutes>");
+    RecordArchive("Gate", 0, 2);
+    mDatabase.Start({"a"});
+    SetTime(Hour);
+    for (int check = 0; check != 2; ++check) {
+        Tick();
+        mClock.Advance(CmTimeSpan::FromMinutes(11));
+    }
+    EXPECT_THAT(mDatabase.Read("Gate"), IsEmpty());
+}
+
 TEST_P(Archiving, ACancelledCopyLeavesNothingBehind) {
     Start();
     RecordArchive("Gate", 0, 6);
