@@ -10,8 +10,12 @@ namespace NmDatabase {
 void CmRecordAppender::Append(const CmRecord& record) {
     const CmTimeSlice slice = record.GetTimeSlice();
     TakeLastFiles();
-    if (!mBlock || NeedsNewBlock(record.GetTotalSize())) StartBlock(slice);
-    if (!mSecondary || mSecondary->GetEntries().size() > CmSecondaryTable::Capacity) StartSecondary(slice);
+    // Dropping a part of what waits for an event rewrites its files, so they hold no large earlier recording.
+    constexpr std::uint32_t mostToRewrite = 16384;
+    const bool startsFiles = mBlock && mBlock->GetDataSize() > mostToRewrite && mData.slices.IsNextRecordFirstToWait();
+    if (startsFiles || !mBlock || IsBlockFull(record.GetTotalSize())) StartBlock(slice);
+    if (startsFiles || !mSecondary || mSecondary->GetEntries().size() > CmSecondaryTable::Capacity)
+        StartSecondary(slice);
 
     const SmSecondaryEntry entry = mBlock->AddRecord(record);
     ++mRecordsInBlock;
@@ -45,10 +49,7 @@ void CmRecordAppender::TakeLastFiles() {
     if (isIntact()) mBlock = mFiles.WriteBlock(blocks.back());
 }
 
-bool CmRecordAppender::NeedsNewBlock(std::uint64_t recordSize) const {
-    // Dropping a part of what waits for an event rewrites the rest of its block, so a large block ends before it.
-    constexpr std::uint32_t mostToRewrite = 65536;
-    if (mBlock->GetDataSize() > mostToRewrite && mData.slices.IsNextRecordFirstToWait()) return true;
+bool CmRecordAppender::IsBlockFull(std::uint64_t recordSize) const {
     const std::uint64_t maxBytes = std::min(mData.settings.maxBytesInBlockFile, CmBlock::MaxDataSize);
     return mBlock->GetDataSize() + recordSize > maxBytes || mRecordsInBlock >= mData.settings.maxRecordsInBlockFile;
 }

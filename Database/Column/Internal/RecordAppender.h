@@ -23,7 +23,7 @@ public:
     void Close();
 
 private:
-    bool NeedsNewBlock(std::uint64_t recordSize) const NM_REQUIRES(ColumnLock);
+    bool IsBlockFull(std::uint64_t recordSize) const;
     void CloseBlock();
     void StartBlock(const NmTimeStamp::CmTimeSlice& slice);
     void StartSecondary(const NmTimeStamp::CmTimeSlice& slice);
