@@ -473,6 +473,21 @@ TEST(TableRecorder, SkipsARepeatedGroupWhoseTimesWereChanged) {
     EXPECT_EQ(Play(server.DescribeSource("<name>gate</name>")).size(), 20u);
 }
 
+// The camera's clock was set back. Then the host was killed, which leaves an empty table.
+TEST(TableRecorder, SkipsTheGroupThatWasRecordedLastAlsoIfOthersAreLater) {
+    const CmReservedPort port;
+    const CmTestServer server(port.Get());
+    for (const auto& [first, end] : {std::pair(100, 125), std::pair(0, 25), std::pair(20, 30)}) {
+        NmExamples::CmDatabaseConnection connection(port.Get());
+        NmExamples::CmTableRecorder table(connection, server.GetBank(), "gate", NmExamples::SmSigning::On);
+        for (const SmClipPacket& picture : MakePictures(first, end))
+            table.Add({dynamic_cast<ImMediaData*>(MakeItem(picture).get())});
+        table.Close();
+        CmStorageConnection(server.GetServer())->CreateLocalArchive("gate", {});
+    }
+    EXPECT_EQ(Play(server.DescribeSource("<name>gate</name>")).size(), 25u + 30u);
+}
+
 // After a restart of the host, the first sound can be older than the last picture, or be there already.
 TEST(TableRecorder, BeginsWithNoSoundFromBeforeItsStart) {
     const CmReservedPort port;
