@@ -513,6 +513,27 @@ TEST_F(TimeLine, BufferedRecordsCanBeCommittedInTheArchive) {
     EXPECT_THAT(reader.Walk(CommitSequenceColumnName), ElementsAre(Slice(0, 3000), Slice(3000, 5000)));
 }
 
+TEST_F(TimeLine, FindsWhatWasCommittedBesideBufferedRecords) {
+    live->SetPrebufferConfiguration(pre_buffer_mode_t::Disk, CmTimeSpan::FromSeconds(10));
+    for (int event = 0; event < 2; ++event) {
+        live->BeginBufferingRecords();
+        const int begin = 10'000 * event;
+        writer.AddAll(Frames(begin, begin + 2000, 1000));
+        live->CommitPreBuffer(At(0));
+        writer.AddAll(Frames(begin + 2000, begin + 4000, 1000));
+        live->BeginBufferingRecords();
+        writer.AddAll(Frames(begin + 4000, begin + 6000, 1000));
+        if (event != 0) continue;
+        EXPECT_TRUE(Split()->IsKeptOpen());
+    }
+    const CmTestReader reader = Read();
+    CmSlices media = Frames(0, 4000, 1000);
+    for (const CmTimeSlice& each : Frames(10'000, 14'000, 1000)) media.push_back(each);
+    std::mt19937 random(54);
+    ExpectColumn(reader, MediaColumnName, media, random);
+    ExpectColumn(reader, CommitSequenceColumnName, {Slice(0, 4000), Slice(10'000, 14'000)}, random);
+}
+
 TEST_F(TimeLine, AnAbandonedSplitLeavesTheLiveTableRecording) {
     writer.AddAll(Frames(0, 30, 10));
     const CmTestReader reader = Read();

@@ -204,11 +204,25 @@ CmColumnWalker::CmMoveResult CmColumnWalker::Step(CmTimeStamp current, SmMoveMod
     const bool forward = direction == SmMoveMode::After;
     mFollows = mFollows && forward;
     const bool isThere = mPositioned && MoveInTable([&](CmReadCursor& cursor) { return IsAtTime(cursor, current); });
-    if (!isThere && !(current == mPlace.slice.GetBegin() && ReturnToPlace())) return MoveTo(current, direction);
+    if (!isThere && !(current == mPlace.slice.GetBegin() && ReturnToPlace())) return StepBeside(current, direction);
     if (!forward) GoToBegin();
     return GoOn(!forward   ? SmPlayDirection::Backward
                 : mFollows ? SmPlayDirection::Following
                            : SmPlayDirection::Forward);
+}
+
+// Goes on from the record of another column.
+CmColumnWalker::CmMoveResult CmColumnWalker::StepBeside(CmTimeStamp current, SmMoveMode direction) {
+    const SmTableKey& table = mTimeLine.currentTable;
+    const SmBrowsedColumn column = Describe();
+    if (table.name.empty()) return MoveTo(current, direction);
+    if (SeekAmong(mTimeLine.archives.FindTablesAt(column, current, table, SmRecordings::Current), current, direction)) {
+        GoToBegin();
+        return mPiece.slice.GetBegin();
+    }
+    const auto towards = direction == SmMoveMode::After ? SmPlayDirection::Forward : SmPlayDirection::Backward;
+    const auto next = mTimeLine.archives.FindNeighbour(column, table, towards);
+    return next ? Enter(next, towards) : MoveTo(current, direction);
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::GoOn(SmPlayDirection direction) {

@@ -95,6 +95,7 @@ private:
     bool SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeStamp time, SmMoveMode mode);
     bool IsBeingRecorded(CmTimeStamp time) const;
     bool ReturnToPlace();
+    CmMoveResult StepBeside(CmTimeStamp current, SmMoveMode direction);
     CmMoveResult GoOn(SmPlayDirection direction);
     CmMoveResult Enter(std::optional<SmPlayedTable> table, SmPlayDirection direction);
     void GoToBegin();

@@ -243,6 +243,10 @@ std::vector<CmTimeSlice> CmRecordReader::FindMotion(const SmFetchedRecords& fetc
             if (!motion.empty() && motion.back().GetEnd() >= media.GetEnd()) break;
             if (!mCursor->MoveTo(motionId, after, SmMoveMode::After)) break;
             moved = true;
+            // Another recording of the same time has its own motion.
+            SmRecordRequest beside;
+            mCursor->GetRecords({&mColumnIds.front(), 1}, {&beside, 1});
+            if (!beside.record || beside.record->GetTimeSlice() != media) break;
             motion.push_back(mCursor->GetTimeSlice(motionId));
         }
         if (moved) mCursor->MoveTo(GetPrimaryColumnId(), media.GetBegin(), SmMoveMode::AtOrBefore);

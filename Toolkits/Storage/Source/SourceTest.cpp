@@ -121,6 +121,23 @@ TEST_F(StorageSource, ReportsMotionPictureByPicture) {
     EXPECT_EQ(CmTestPlayer(mServer.DescribeSource(Gate, "column='Motion_Sequence'"), {HasMotion}).Walk().size(), 4u);
 }
 
+// The clock was set back, so a time was recorded twice.
+TEST_F(StorageSource, FindsMotionAndSequencesOfTheRecordingThatItPlays) {
+    CmTestRecording(mServer, "gate").Add(MakePictures(0, 10));
+    CmTestRecording(mServer, "gate").Add(MakePictures(2, 12)).AddMotion(TimeOf(7), TimeOf(8));
+    CmTestRecording(mServer, "gate").Add(MakePictures(100, 110));
+    EXPECT_THAT(CmTestPlayer(mServer.DescribeSource(Gate), {HasMotion}).FindMotion(), ElementsAre(7, 8));
+
+    CmTestPlayer player(mServer.DescribeSource(Gate));
+    player->MoveFirst();
+    EXPECT_EQ(player.At(player->MoveNext()), 5);
+    EXPECT_EQ(player.At(player->MoveNextSequence()), 2);
+    EXPECT_EQ(player.At(player->MoveNext()), 7);
+    EXPECT_EQ(player.At(player->MoveNextSequence()), 100);
+    player->MoveLast();
+    for (const int begin : {2, 0, -1}) EXPECT_EQ(player.At(player->MovePreviousSequence()), begin);
+}
+
 TEST_F(StorageSource, DeliversMotionLevelGrids) {
     const std::vector<std::uint8_t> grid{0x30, 0x75, 0x6C, 0x6D, 2, 0, 0, 0, 1, 0, 0, 0, 64, 0, 0,
                                          0,    32,   0,    0,    0, 0, 0, 0, 0, 1, 0, 0, 0,  5, 9};
@@ -195,7 +212,6 @@ TEST_F(StorageSource, ReportsARecordThatIsNoPacketAndMovesPastIt) {
     EXPECT_EQ(player.At(player->MoveNext()), 10);
 }
 
-// Neither a tile nor its reconnection may need anything that a recorder needs.
 TEST_F(StorageSource, StaysInItsRecordingAtADamagedRecord) {
     const std::vector<std::uint8_t> noPacket(50, 7);
     for (int recording = 0; recording < 2; ++recording)
@@ -218,6 +234,7 @@ TEST_F(StorageSource, StaysInItsRecordingAtADamagedRecord) {
     }
 }
 
+// Neither a tile nor its reconnection may need anything that a recorder needs.
 TEST_F(StorageSource, KeepsNoCameraFromRecordingWhileItPlaysItsMissingTable) {
     const CmStorageConnection administrator(mServer.GetServer());
     administrator->SetStickers({});
