@@ -47,6 +47,7 @@ struct SmTwiceCase {
     std::string stage = "<video_decoder>";
     bool hasKeyFramesOnly = false;
     bool hasSetsOnce = false;  // And the second recording has larger pictures.
+    bool isDamaged = false;
 };
 void PrintTo(const SmTwiceCase& c, std::ostream* out) { *out << c.name; }
 class CmRecordedTwice : public testing::TestWithParam<SmTwiceCase> {};
@@ -71,6 +72,8 @@ std::vector<SmPicture> Record(const CmTestServer& server, const SmTwiceCase& c) 
             if (record.size() < c.picturesInRecord && (i + 1) % GroupLength != 0) continue;
             recording.Add(std::exchange(record, {}), c.picturesInRecord);
             if (c.hasEvents) recording.Add({MakeMetadataPacket("<a/>", clip[i].time + 1)});
+            if (c.isDamaged)
+                recording.AddRecord(NmDatabase::MediaColumnName, clip[i].time + 1, std::vector<std::uint8_t>(50, 7));
         }
         CmTestRecording(server, "microphone")
             .Add(MakeAudioClip({.milliseconds = Pictures * PictureInterval, .beginTime = clip.front().time}));
@@ -81,7 +84,9 @@ std::vector<SmPicture> Record(const CmTestServer& server, const SmTwiceCase& c) 
 // Plays everything forward and then backward.
 void ExpectBothWays(CmTestPlayer& player, const std::vector<SmPicture>& stored) {
     std::vector<SmPicture> forward, backward;
-    for (const auto& item : player.Walk()) forward.push_back(Decoded(*item));
+    for (auto status = player->MoveFirst(); status == StatusSuccess && forward.size() <= stored.size();
+         status = player->MoveNext())
+        forward.push_back(Decoded(*player.Get()));
     EXPECT_TRUE(forward == stored) << testing::PrintToString(forward);
     for (auto status = player->MoveLast(); status == StatusSuccess && backward.size() <= stored.size();
          status = player->MovePrevious())
@@ -124,7 +129,13 @@ INSTANTIATE_TEST_SUITE_P(
                     SmTwiceCase{"KeyFrames", 2003, 7, false, "<key_frames_only_video_decoder>", true},
                     SmTwiceCase{"EarlierKeyFrames", -2003, 7, false, "<key_frames_only_video_decoder>", true},
                     SmTwiceCase{"EqualKeyFrames", 2000, 7, false, "<key_frames_only_video_decoder>", true},
-                    SmTwiceCase{"OtherSets", 2003, 7, false, "<video_decoder>", false, true}),
+                    SmTwiceCase{"OtherSets", 2003, 7, false, "<video_decoder>", false, true},
+                    SmTwiceCase{.name = "DamagedRecords", .secondBegin = 2003, .isDamaged = true},
+                    SmTwiceCase{.name = "DamagedWithinGroups",
+                                .secondBegin = 1990,
+                                .picturesInRecord = 7,
+                                .stage = Decoding,
+                                .isDamaged = true}),
     [](const auto& info) { return std::string(info.param.name); });
 
 // Players leave out what is older than the last picture that they have shown.

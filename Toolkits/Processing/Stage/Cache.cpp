@@ -183,7 +183,8 @@ bool CmCache::EndsAtTurn(const SmMove& step, std::int64_t start, const ImData& r
     if (!isTurn) return false;
     mSourcePosition.reset();
     if ((isForward ? mSource.MovePrevious() : mSource.MoveNext()) != StatusSuccess) return true;
-    mSourcePosition = start;
+    CmRecordPtr back;  // The step may have passed over damaged records.
+    if (!FetchFromSource(isForward ? SmSearch::Backward : SmSearch::Forward, back)) return true;
     mTurn = step;
     return true;
 }
