@@ -10,15 +10,9 @@ using NmTimeStamp::CmTimeStamp;
 namespace NmDatabase {
 namespace {
 
-struct SmRecording {
-    bool IsBefore(const CmTimeSlice& next) const {
-        return slice.GetEnd() <= next.GetBegin() && lastRecord < next.GetBegin();
-    }
-
+struct SmRecording : SmRecordedTable {
     std::size_t live;  // The number of its live table.
-    std::set<CmTimeStamp> ages;
-    CmTimeSlice slice;
-    CmTimeStamp lastRecord;
+    std::set<CmTimeStamp> ages = {};
     bool isNewest = false;  // A live table plays it last.
 };
 
@@ -27,9 +21,9 @@ std::vector<SmRecording> FindRecordings(const std::vector<std::vector<SmRecorded
     for (std::size_t live = 0; live < tables.size(); ++live) {
         for (const SmRecordedTable& table : tables[live]) {
             const bool continues = !recordings.empty() && recordings.back().live == live &&
-                                   recordings.back().IsBefore(table.slice) &&
+                                   CanFollow(recordings.back(), table.slice.GetBegin()) &&
                                    table.slice.GetBegin() <= recordings.back().slice.GetEnd() + LongestInterval;
-            if (!continues) recordings.push_back({live, {}, table.slice, {}});
+            if (!continues) recordings.push_back({table, live});
             recordings.back().ages.insert(table.recorded);
             recordings.back().slice.SetEnd(table.slice.GetEnd());
             recordings.back().lastRecord = table.lastRecord;
@@ -52,7 +46,8 @@ std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecorded
     const std::vector<SmRecording> recordings = FindRecordings(tables);
     for (const SmRecording& recording : recordings) {
         const SmRecording* const previous = runs.empty() ? nullptr : last[recording.live];
-        const bool continues = previous == nullptr || (!previous->isNewest && previous->IsBefore(recording.slice));
+        const bool continues =
+            previous == nullptr || (!previous->isNewest && CanFollow(*previous, recording.slice.GetBegin()));
         if (runs.empty() || !continues) {
             last.assign(tables.size(), nullptr);
             // No table is as old as this.

@@ -17,6 +17,10 @@ struct SmMergedRun {
     NmTimeStamp::CmTimeSlice slice;
 };
 
+// Returns true if a run can continue with a table that begins then.
+inline bool CanFollow(const SmRecordedTable& last, NmTimeStamp::CmTimeStamp begin) {
+    return last.slice.GetEnd() <= begin && last.lastRecord < begin;
+}
 // Takes the tables of each live table, in the order in which they were recorded. Returns the runs in playing order.
 std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecordedTable>>& tables);
 
