@@ -42,6 +42,7 @@ inline constexpr char MotionLevelGrid[] = "Motion_Level_Grid";
 inline constexpr char Metadata[] = "Metadata";  // The XML document that belongs to a picture.
 inline constexpr char DecoderImplementation[] = "Decoder_Implementation";
 inline constexpr char RecordsMissing[] = "Records_Missing";  // On export results.
+inline constexpr char BanksMissing[] = "Banks_Missing";      // On export results.
 inline constexpr char SearchKey[] = "Key";
 inline constexpr char SearchValue[] = "Value";
 inline constexpr char SearchPropertyName[] = "PropertyName";

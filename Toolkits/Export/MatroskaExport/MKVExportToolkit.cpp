@@ -56,6 +56,7 @@ std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
         file.Delete();
     else if (!file.Exists())
         throw CmStreamError<ImStreamError::Write>("The file was deleted while it was written.");
+    result = mResult.release();
     return hasData ? StatusSuccess : StatusNone;
 }
 
@@ -181,7 +182,10 @@ bool CmMKVExportToolkit::SmRecording::IsContinuedBy(const SmRecordingRun& run) c
 
 void CmMKVExportToolkit::FindRecordings() {
     const NmTimeStamp::CmTimeSlice span(NmTimeStamp::CmTimeStamp(mSpan.begin), NmTimeStamp::CmTimeStamp(mSpan.end));
-    auto runs = FindRecordingRuns(mSourceDescriptions, span, [this] { return mBreakRequested || IsRunEnded(); });
+    SmFoundRuns found =
+        FindRecordingRuns(mSourceDescriptions, span, [this] { return mBreakRequested || IsRunEnded(); });
+    mResult = found.MakeExportResult();
+    std::vector<SmRecordingRun>& runs = found.runs;
     // Gaps may have been filled later.
     if (runs.size() > 1)
         std::ranges::stable_sort(runs, {}, [](const auto& run) { return run.slices.begin()->second.GetBegin(); });

@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
@@ -92,6 +93,7 @@ private:
     std::size_t mVideoSource = 0;                  // Its number.
     // These microphones have a table of their own in which no time repeats, although it does in the video.
     std::set<std::string> mSteadySources;
+    std::unique_ptr<ImData> mResult;           // Of the next export.
     std::vector<SmRecording> mRecordings;      // By their start.
     SmRecording* mCurrentRecording = nullptr;  // Null while the tracks are probed, which looks into all of them.
     CmVideoTrack::SmOptions mVideoOptions;

@@ -27,7 +27,9 @@ std::uint32_t CmQVStillImageExportToolkit::Export(ImData*& result, std::string* 
     result = nullptr;
     SmJob job = BeginJob();
     bool hasWritten = false;
-    WithProgress([&] { hasWritten = ExportImages(job); });
+    std::unique_ptr<ImData> missing;
+    WithProgress([&] { hasWritten = ExportImages(job, missing); });
+    result = missing.release();
     if (!hasWritten) return StatusNone;
     const SmState state = mState;
     if (state == SmState::StopAndDiscard) job.codec->DeleteOutputDirectory();
@@ -102,12 +104,14 @@ void CmQVStillImageExportToolkit::ReadPictures(const SmJob& job, std::int64_t be
     }
 }
 
-bool CmQVStillImageExportToolkit::ExportImages(SmJob& job) {
+bool CmQVStillImageExportToolkit::ExportImages(SmJob& job, std::unique_ptr<ImData>& result) {
     const auto isStopped = [this] { return mState != SmState::Running; };
     const std::string source = job.source;
     const NmTimeStamp::CmTimeSlice span(NmTimeStamp::CmTimeStamp(job.begin), NmTimeStamp::CmTimeStamp(job.end));
+    const SmFoundRuns found = FindRecordingRuns({source}, span, isStopped);
+    result = found.MakeExportResult();
     bool hasWritten = false;
-    for (const SmRecordingRun& run : FindRecordingRuns({source}, span, isStopped)) {
+    for (const SmRecordingRun& run : found.runs) {
         job.source = LimitToRun(source, run);
         hasWritten = ExportRecording(job, isStopped) || hasWritten;
     }

@@ -55,8 +55,8 @@ private:
     // Pictures after `end` may follow, but are not searched for.
     void ReadPictures(const SmJob& job, std::int64_t begin, std::int64_t end, const std::function<bool()>& isCancelled,
                       const CmHandler& handle);
-    // Returns whether a file was written.
-    bool ExportImages(SmJob& job);
+    // Returns whether a file was written. `result` receives that of the export.
+    bool ExportImages(SmJob& job, std::unique_ptr<ImData>& result);
     // Does it for a source in which no time repeats.
     bool ExportRecording(const SmJob& job, const std::function<bool()>& isStopped);
     // Call this if no picture was found. Throws if the span has some, which then cannot be decoded.

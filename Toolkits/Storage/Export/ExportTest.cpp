@@ -540,6 +540,18 @@ TEST_F(StorageExport, NobodyCanChangeAnExportWithoutTheKey) {
              for (const std::string& file : {copy + "/config.xml", copy + "/config_copy.xml"})
                  WriteText(file, ReplaceAll(ReadText(file), recorded + "1", recorded + "2"));
          }},
+        {"Table added that is as old as the last one",
+         [&](const auto& forged) {
+             const std::string copy = forged + "/gate_copy";
+             const auto findAge = [](const std::string& table) {
+                 const std::string text = ReadText(table + "/config.xml"), mark = "table:recorded\">";
+                 return text.substr(text.find(mark) + mark.size(), std::string("1700000000000").size());
+             };
+             fs::copy(findArchives(forged)[0], copy, fs::copy_options::recursive);
+             const std::string age = findAge(copy);
+             for (const std::string& file : {copy + "/config.xml", copy + "/config_copy.xml"})
+                 WriteText(file, ReplaceAll(ReadText(file), age, findAge(forged + "/gate")));
+         }},
         {"Tables exchanged",
          [&](const auto& forged) {
              for (const char* const name : {"/config.xml", "/config_copy.xml"})

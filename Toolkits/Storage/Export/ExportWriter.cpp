@@ -91,7 +91,8 @@ void CmExportWriter::Close(SmTableFate fate) {
     mDatabase.Close(fate);
 }
 
-std::unique_ptr<ImPropertySet> CmExportWriter::GetResultProperties(const std::string& missingRecords) const {
+std::unique_ptr<ImPropertySet> CmExportWriter::GetResultProperties(const std::string& missingRecords,
+                                                                   const std::string& missingBanks) const {
     auto properties = std::make_unique<CmExportPropertySet>();
     const auto tell = [&](const char* name, bool applies) {
         if (applies) properties->AddProperty(name, new CmBooleanProperty(true));
@@ -108,6 +109,7 @@ std::unique_ptr<ImPropertySet> CmExportWriter::GetResultProperties(const std::st
     tell(SignaturesMissing, isTrueOfAny(&CmSignatureChain::HasUnverifiedRecords));
     tell(SignatureKeyChanged, isTrueOfAny(&CmSignatureChain::HasKeyChanged));
     if (!missingRecords.empty()) properties->AddProperty(RecordsMissing, new CmStringProperty(missingRecords));
+    if (!missingBanks.empty()) properties->AddProperty(BanksMissing, new CmStringProperty(missingBanks));
     return properties;
 }
 

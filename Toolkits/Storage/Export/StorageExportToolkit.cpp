@@ -79,14 +79,18 @@ std::uint32_t CmQVKStorageExportToolkit::Export(ImData*& result, std::string* te
     result = nullptr;
     const SmRunControl control = MakeControl([this] { return mStop != SmStop::No; });
     const SmStorageExportSettings& settings = GetSettings();
-    CmExportReader reader(mExportSources, BuildConditionalDecoderConfigXml(settings.source, settings),
-                          FindRecordingRuns({settings.source}, settings.span, control.isCancelled), control,
-                          "Received two consecutive data records with same time stamp: ");
-    return Run([&] { return RunExport(reader, control, result, text); });
+    const SmFoundRuns found = FindRecordingRuns({settings.source}, settings.span, control.isCancelled);
+    if (settings.signing.exported == SmSignatureMode::Include &&
+        std::ranges::any_of(found.runs, &SmRecordingRun::hasTwins))
+        throw CmStreamError<ImStreamError::Read>(
+            "Two tables have the same age, so one of them is not from the export.");
+    CmExportReader reader(mExportSources, BuildConditionalDecoderConfigXml(settings.source, settings), found.runs,
+                          control, "Received two consecutive data records with same time stamp: ");
+    return Run([&] { return RunExport(reader, found.DescribeMissingBanks(), control, result, text); });
 }
 
-std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, const SmRunControl& control, ImData*& result,
-                                                   std::string* text) {
+std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, const std::string& missingBanks,
+                                                   const SmRunControl& control, ImData*& result, std::string* text) {
     const SmStorageExportSettings& settings = GetSettings();
     CmBankLock bankLock(settings.bankPath);
     if (!reader.Connect(CmExportWriter::GetRequiredProperties(settings.signing)) ||
@@ -108,7 +112,7 @@ std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, const
     if (!copied && !missing.empty())
         throw CmStreamError<ImStreamError::Read>("None of the records can be read: " + missing);
     if (text != nullptr) *text = BuildStorageSourceConfigXml(settings);
-    result = new CmToolkitExportData(writer.GetResultProperties(missing));
+    result = new CmToolkitExportData(writer.GetResultProperties(missing, missingBanks));
     return copied ? StatusSuccess : StatusNone;
 }
 
@@ -122,7 +126,7 @@ std::uint32_t CmQVKStorageExportToolkit::Estimate(std::uint64_t& size) {
     const SmStorageExportSettings& settings = GetSettings();
     const SmRunControl control = MakeControl([this] { return mAborted.load(); });
     CmExportReader reader(mEstimateSources, settings.source,
-                          FindRecordingRuns({settings.source}, settings.span, control.isCancelled), control,
+                          FindRecordingRuns({settings.source}, settings.span, control.isCancelled).runs, control,
                           "Estimation received two consecutive data records with same time stamp: ");
     return Run([&] {
         size = EstimateExportSize(reader, settings, control);

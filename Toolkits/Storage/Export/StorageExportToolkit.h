@@ -40,7 +40,8 @@ private:
     std::optional<ConfigurationList> TakePendingSettings();
     template <class Work>
     std::uint32_t Run(const Work& work);
-    std::uint32_t RunExport(CmExportReader& reader, const SmRunControl& control, ImData*& result, std::string* text);
+    std::uint32_t RunExport(CmExportReader& reader, const std::string& missingBanks, const SmRunControl& control,
+                            ImData*& result, std::string* text);
 
     const std::string mDescription;
     std::optional<SmStorageExportSettings> mSettings;  // Read by the first run.

@@ -1,13 +1,18 @@
 #include "Toolkits/Storage/Source/RecordingRuns.h"
 
+#include <Ostrakit/PropertyKeys.h>
+
 #include <algorithm>
 #include <chrono>
 #include <set>
 #include <thread>
 
+#include "Database/Merge/MergedRuns.h"
 #include "Primitives/Thread/Deadline.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Data/ExportData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/Storage/Source/StorageSourceToolkit.h"
 
 using NmDatabase::SmRecordedTable;
@@ -23,7 +28,8 @@ constexpr std::chrono::milliseconds PollInterval{20};
 constexpr auto LongestWait = NmTimeStamp::CmTimeSpan::FromMinutes(1);
 
 // Returns the tables that a description's storage source plays, in the order in which they were recorded.
-std::vector<SmNamedTable> FindTables(const std::string& description, const std::function<bool()>& isCancelled) {
+std::vector<SmNamedTable> FindTables(const std::string& description, const std::function<bool()>& isCancelled,
+                                     std::set<std::string>& missingBanks) {
     const auto document = NmXerces::CmXmlWrapper::LoadXml(description);
     const auto settings = document->SelectSingleNode(StorageSource);
     if (!settings) return {};
@@ -37,7 +43,7 @@ std::vector<SmNamedTable> FindTables(const std::string& description, const std::
                 "The database is still repairing a part of this recording after a crash.");
         std::this_thread::sleep_for(PollInterval);
     }
-    source.Disconnect();
+    missingBanks.merge(source.GetMissingBanks());
     return tables.value_or(std::vector<SmNamedTable>());
 }
 
@@ -45,30 +51,44 @@ std::vector<SmNamedTable> FindTables(const std::string& description, const std::
 bool Follows(const SmRecordedTable& table, const SmRecordedTable& last, const std::set<CmTimeStamp>& begins) {
     const CmTimeStamp begin = table.slice.GetBegin();
     const auto next = begins.upper_bound(last.slice.GetBegin());
-    return next != begins.end() && *next == begin && begin > last.lastRecord && begin >= last.slice.GetEnd();
+    return next != begins.end() && *next == begin && CanFollow(last, begin);
 }
 
 }  // namespace
 
-std::vector<SmRecordingRun> FindRecordingRuns(const std::vector<std::string>& sources, const CmTimeSlice& span,
-                                              const std::function<bool()>& isCancelled) {
+std::string SmFoundRuns::DescribeMissingBanks() const {
+    std::string text;
+    for (const std::string& path : missingBanks) text += (text.empty() ? "" : "\n") + path;
+    return text;
+}
+
+std::unique_ptr<ImData> SmFoundRuns::MakeExportResult() const {
+    if (missingBanks.empty()) return nullptr;
+    auto properties = std::make_unique<CmExportPropertySet>();
+    properties->AddProperty(PropertyKeys::BanksMissing, new CmStringProperty(DescribeMissingBanks()));
+    return std::make_unique<CmToolkitExportData>(std::move(properties));
+}
+
+SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmTimeSlice& span,
+                              const std::function<bool()>& isCancelled) {
     using CmKey = SmRecordingRun::CmKey;
     std::multimap<CmTimeStamp, std::pair<CmKey, SmRecordedTable>> tables;  // By their age.
     std::map<CmKey, std::set<CmTimeStamp>> begins;
+    SmFoundRuns found;
     for (std::size_t source = 0; source < sources.size(); ++source)
-        for (const SmNamedTable& each : FindTables(sources[source], isCancelled)) {
+        for (const SmNamedTable& each : FindTables(sources[source], isCancelled, found.missingBanks)) {
             tables.insert({each.table.recorded, {{source, each.name}, each.table}});
             begins[{source, each.name}].insert(each.table.slice.GetBegin());
         }
 
-    std::vector<SmRecordingRun> runs;
+    std::vector<SmRecordingRun>& runs = found.runs;
     std::map<CmKey, SmRecordedTable> last;  // The last table of each key in the current run.
     for (auto first = tables.begin(); first != tables.end();) {
         const auto end = tables.upper_bound(first->first);
         const bool continues = !runs.empty() && std::all_of(first, end, [&](const auto& each) {
             const auto& [key, table] = each.second;
-            const auto found = last.find(key);
-            return found == last.end() || Follows(table, found->second, begins[key]);
+            const auto previous = last.find(key);
+            return previous == last.end() || Follows(table, previous->second, begins[key]);
         });
         if (!continues) {
             last.clear();
@@ -79,6 +99,8 @@ std::vector<SmRecordingRun> FindRecordingRuns(const std::vector<std::string>& so
         for (; first != end; ++first) {
             const auto& [key, table] = first->second;
             run.slices[key] = run.slices[key].Unite(table.slice);
+            const auto previous = last.find(key);
+            run.hasTwins |= previous != last.end() && previous->second.recorded == table.recorded;
             last.insert_or_assign(key, table);
         }
     }
@@ -86,7 +108,7 @@ std::vector<SmRecordingRun> FindRecordingRuns(const std::vector<std::string>& so
         return std::ranges::none_of(run.slices, [&](const auto& each) { return each.second.Overlaps(span); });
     });
     if (runs.empty()) runs.emplace_back();
-    return runs;
+    return found;
 }
 
 std::string LimitToRun(const std::string& source, const SmRecordingRun& run) {

@@ -6,9 +6,13 @@
 // Failures: those of the storage source's Connect, and NmXerces::CmXmlError for text that is not XML.
 #pragma once
 
+#include <Ostrakit/Data.h>
+
 #include <cstddef>
 #include <functional>
 #include <map>
+#include <memory>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -24,6 +28,19 @@ struct SmRecordingRun {
 
     NmDatabase::SmRecordedSpan recorded = {};  // Only this run has tables of this age.
     std::map<CmKey, NmTimeStamp::CmTimeSlice> slices = {};
+    // Two tables of one live table have the same age. In an export, one of them was added by somebody else.
+    bool hasTwins = false;
+};
+
+struct SmFoundRuns {
+    // Makes the result of an export that has nothing else to tell. Returns null if no bank is missing.
+    std::unique_ptr<ImData> MakeExportResult() const;
+    // Returns the paths of the missing banks, separated by line breaks.
+    std::string DescribeMissingBanks() const;
+
+    std::vector<SmRecordingRun> runs;
+    // The server cannot read these banks at the moment, so nobody knows what they hold of the recordings.
+    std::set<std::string> missingBanks;
 };
 
 // Returns the runs with records in the span, in the order in which they were recorded. The sources are those of one
@@ -32,9 +49,8 @@ struct SmRecordingRun {
 //
 // After a crash, this waits up to a minute until the database has repaired what it needs, unless isCancelled returns
 // true. It then throws ImStreamError::Read.
-std::vector<SmRecordingRun> FindRecordingRuns(const std::vector<std::string>& sources,
-                                              const NmTimeStamp::CmTimeSlice& span,
-                                              const std::function<bool()>& isCancelled);
+SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const NmTimeStamp::CmTimeSlice& span,
+                              const std::function<bool()>& isCancelled);
 // Returns the description of a source that plays only this run.
 std::string LimitToRun(const std::string& source, const SmRecordingRun& run);
 

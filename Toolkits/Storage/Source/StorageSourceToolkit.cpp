@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <filesystem>
 #include <initializer_list>
 #include <list>
 #include <optional>
 
+#include "Primitives/Thread/Deadline.h"
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Playback/PassedRecords.h"
@@ -20,6 +22,8 @@ using NmXerces::CmXmlWrapper;
 
 namespace NmToolkit {
 namespace {
+
+constexpr auto LongestMove = NmTimeStamp::CmTimeSpan::FromSeconds(30);
 
 template <class Error>
 bool HasCode(const CmError& error, std::initializer_list<typename Error::SmCode> codes) {
@@ -62,7 +66,14 @@ class CmQVKStorageSourceToolkit::CmPlayback {
 public:
     CmPlayback(CmServer* sharedServer, SmStorageSourceSettings settings, const std::set<std::string>& requested)
         : mSharedServer(sharedServer), mSettings(std::move(settings)), mRequested(requested), mConnection(Connect()) {
-        OpenReader();
+        try {
+            OpenReader();
+        } catch (const CmError& error) {
+            // Another process may have split the table since the banks were opened.
+            if (mSharedServer != nullptr || !IsAboutMissingTable(error)) throw;
+            mConnection = Connect();
+            OpenReader();
+        }
         for (const std::string& name : mSettings.tableNames)
             if (!Exists(name)) ReportMistake("No bank has a table '" + name + "', so it plays as an empty one.");
     }
@@ -83,6 +94,13 @@ public:
             return a.table.recorded < b.table.recorded;
         });
         return tables;
+    }
+
+    std::set<std::string> GetMissingBanks() {
+        std::set<std::string> paths;
+        for (const SmBankStatus& bank : (*mConnection)->GetSession().ListBankStatus())
+            if (!bank.available) paths.insert(bank.directory.GetPath());
+        return paths;
     }
 
     void LookForMissingTables() {
@@ -128,7 +146,31 @@ private:
                              [this](const std::string& name) { return !Exists(name); });
     }
 
+    // Another process may move archives from one bank to the other while these are opened. One that leaves a bank
+    // before, and reaches the other one after that was opened, would be in neither.
     std::unique_ptr<CmStorageConnection> Connect() const {
+        const auto end = NmThread::CmDeadline::After(LongestMove);
+        for (std::set<std::string> before = ListFolders();;) {
+            auto connection = OpenBanks();
+            std::set<std::string> after = ListFolders();
+            if (std::includes(after.begin(), after.end(), before.begin(), before.end()) || end.IsOver())
+                return connection;
+            before = std::move(after);
+        }
+    }
+
+    // Returns nothing for a single bank.
+    std::set<std::string> ListFolders() const {
+        std::set<std::string> paths;
+        std::error_code ignored;
+        for (auto bank = mSettings.banks.begin(); mSettings.banks.size() > 1 && bank != mSettings.banks.end(); ++bank)
+            for (std::filesystem::directory_iterator each(bank->path, ignored), last; each != last;
+                 each.increment(ignored))
+                if (each->is_directory(ignored)) paths.insert(each->path());
+        return paths;
+    }
+
+    std::unique_ptr<CmStorageConnection> OpenBanks() const {
         auto connection = std::make_unique<CmStorageConnection>(mSharedServer);
         for (const SmStorageBankEntry& bank : mSettings.banks) {
             if (NmFile::CmDirectory(bank.path).GetState() != NmFile::SmDirectoryState::Directory)
@@ -230,6 +272,11 @@ void CmQVKStorageSourceToolkit::Disconnect() {
 std::optional<std::vector<SmNamedTable>> CmQVKStorageSourceToolkit::GetRecordedTables() {
     const CmScopedCriticalSectionLock lock(mLock);
     return GetPlayback().GetRecordedTables();
+}
+
+std::set<std::string> CmQVKStorageSourceToolkit::GetMissingBanks() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return GetPlayback().GetMissingBanks();
 }
 
 // --- Playback ---

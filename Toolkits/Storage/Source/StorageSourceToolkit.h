@@ -49,6 +49,8 @@ public:
     // Returns the tables with media, in the order in which they were recorded, and none if the archives are left out.
     // Returns nothing while one of them waits for its repair after a crash. The source must be connected.
     std::optional<std::vector<SmNamedTable>> GetRecordedTables();
+    // Returns the paths of the banks that the server wants but cannot read at the moment. The source must be connected.
+    std::set<std::string> GetMissingBanks();
 
     std::uint32_t MoveFirst() override;
     std::uint32_t MoveLast() override;
