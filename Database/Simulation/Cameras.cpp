@@ -276,7 +276,7 @@ void CloseRecorder(CmSite& site, SmCamera& camera) {
     std::vector<SmExpectedRecord>& records = camera.expected.records;
     camera.recorder.reset();
     camera.isWaiting = false;
-    const bool isStored = !site.disks.IsServerDown() && !site.IsTroubled(site.disks.all[camera.disk]);
+    const bool isStored = !site.disks.IsServerDown() && !site.disks.faults.HasFailed();
     // An event that follows soon can still need them.
     const SmFate dropped = camera.preBuffer == "disabled" ? SmFate::Deleted : SmFate::Unneeded;
     for (SmExpectedRecord& record : records) {
@@ -284,7 +284,7 @@ void CloseRecorder(CmSite& site, SmCamera& camera) {
         record.fate = dropped;
         record.hasMotion = record.hasMotion && isStored;  // Otherwise only some columns may have been dropped.
     }
-    // What a failing disk has not stored by now, a power cut can take later.
+    // What a failing disk has not stored by now, a power cut can take until the table has been repaired.
     if (site.disks.power && !isStored)
         for (std::size_t i = camera.firstAtRisk; i < records.size(); ++i) {
             if (records[i].fate == SmFate::Kept) records[i].fate = SmFate::Unknown;

@@ -122,9 +122,9 @@ public:
         const bool isDeleted = Attempt([&] { database->Public_DeleteTable(camera.name, WithAllArchives); });
         for (const int number : numbers) {
             SmExpectedRecord& record = camera.expected.records[static_cast<std::size_t>(number)];
-            if (isDeleted)
+            if (isDeleted && !record.isCopied)
                 record.fate = SmFate::Deleted;
-            else if (!camera.expected.IsLocked(record.time))
+            else if (isDeleted || !camera.expected.IsLocked(record.time))
                 record.fate = SmFate::Unknown;
         }
     }
