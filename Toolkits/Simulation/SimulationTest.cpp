@@ -555,7 +555,7 @@ void Simulate(std::uint64_t seed) {
 class Recording : public testing::TestWithParam<std::uint64_t> {};
 
 TEST_P(Recording, ArrivesWhole) { Simulate(GetParam()); }
-INSTANTIATE_TEST_SUITE_P(Of, Recording, testing::Values(7, 25, 36));
+INSTANTIATE_TEST_SUITE_P(Of, Recording, testing::Values(7, 9, 25, 36));
 
 TEST(NewSimulations, ArriveWhole) {
     const char* const seconds = std::getenv("SIMULATION_SECONDS");
