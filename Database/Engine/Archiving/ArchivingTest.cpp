@@ -335,6 +335,27 @@ TEST_P(Archiving, ADiskThatGoesDuringTheCopyIsNoDamage) {
     EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 6));
 }
 
+TEST_P(Archiving, ADiskThatFailsForAMomentLosesNothing) {
+    struct CmMomentaryFailure : CmBadSectors {
+        ssize_t ReadAt(int file, void* buffer, std::size_t count, std::uint64_t offset) override {
+            const ssize_t result = CmBadSectors::ReadAt(file, buffer, count, offset);
+            if (result < 0) Heal();
+            return result;
+        }
+    };
+    Start();
+    RecordArchive("Gate", 0, 6);
+    const std::string file = mDatabase.GetPath("a") + "/" + ListTables("a").back() + "/" + MediaColumnName;
+    CmMomentaryFailure disk;
+    disk.Damage(file + "/block0.blk", std::filesystem::file_size(file + "/block0.blk") / 2, 1);
+    mDatabase.Configure("a", mDatabase.LinkTo("b", EveryThirdSecond));
+    for (const std::vector<int>& kept : {Numbers(0, 6), std::vector<int>{0, 3}}) {
+        mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
+        mDatabase.RunTasks();
+        EXPECT_EQ(mDatabase.Read("Gate"), kept);
+    }
+}
+
 TEST_P(Archiving, AStickerWinsAgainstWorkThatIsQueuedOrRunning) {
     Start();
     mDatabase.Configure("a", "<max_minutes>1</max_minutes>");

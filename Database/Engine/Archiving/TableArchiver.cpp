@@ -188,6 +188,7 @@ void CmTableArchiver::CopyRecordByRecord(const SmArchivePreparation& preparation
         if (copy.GetLostRecords() != 0) {
             // The source will be deleted. If its disk has gone, this fails, because the records are not damaged then.
             source->SaveConfiguration();
+            if (copy.CanReadLostRecord()) NM_THROW(CmError, "The disk has failed for a moment. Nothing is damaged.");
             source->PostEvent(SmEventId::DamagedRecords, SmSeverity::Error,
                               "The archive '" + source->GetName() + "' is moved without " +
                                   std::to_string(copy.GetLostRecords()) + " damaged records.");

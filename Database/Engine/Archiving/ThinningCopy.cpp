@@ -54,7 +54,7 @@ void CmThinningCopy::CopyColumn(const std::string& name) {
         const std::unique_ptr<CmWriteCursor, decltype(closeWriter)> writer(target->OpenWriteCursorUntyped(),
                                                                            closeWriter);
         if (source->GetType() == SmColumnKind::Signature)
-            CopySignatures(name, *reader, *writer);
+            CopySignatures(*source, *reader, *writer);
         else
             CopyRecords(*source, *reader, *writer);
     }
@@ -65,18 +65,28 @@ void CmThinningCopy::CopyColumn(const std::string& name) {
 }
 
 // Returns false if the record is damaged.
-bool CmThinningCopy::ReadRecord(CmReadCursor& reader) {
+bool CmThinningCopy::ReadRecord(const CmTableColumn& column, CmReadCursor& reader) {
     if (!mProgress.OnProgress(100.0 * static_cast<double>(mDone) / static_cast<double>(mTotal)))
         NM_THROW(CmError, "Operation cancelled!");
     ++mDone;
+    const CmTimeStamp begin = reader.GetTimeSlice().GetBegin();
     try {
         reader.GetRecord(mRecord);
         return true;
     } catch (const CmError& error) {
         if (!IsDamagedRecord(error)) throw;
-        ++mLost;
+        mLost.emplace_back(column.GetName(), begin);
         return false;
     }
+}
+
+bool CmThinningCopy::CanReadLostRecord() {
+    return std::any_of(mLost.begin(), mLost.end(), [this](const auto& lost) {
+        const CmScopedColumn column(mSource, mSource.OpenTableColumn(lost.first));
+        const CmScopedReadCursor cursor(*column, SmVisibility::Committed);
+        return cursor->MoveTo(lost.second, SmMoveMode::Nearest) && cursor->GetTimeSlice().GetBegin() == lost.second &&
+               NmError::Attempt([&] { cursor->GetRecord(mRecord); });
+    });
 }
 
 void CmThinningCopy::CopyRecords(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer) {
@@ -84,7 +94,7 @@ void CmThinningCopy::CopyRecords(const CmTableColumn& column, CmReadCursor& read
     if (isMaster) mNextVideo = mNextOther = reader.GetTimeSlice().GetBegin();
     bool isFirst = true;
     do {
-        if (!ReadRecord(reader)) continue;
+        if (!ReadRecord(column, reader)) continue;
         if (isMaster && !IsKept() && !isFirst) {
             for (const NmTimeStamp::CmTimeSlice& slice : GetHashedSlices(mRecord)) mRemovedSlices.insert(slice);
             continue;
@@ -124,7 +134,7 @@ bool CmThinningCopy::IsKept() {
 
 // Nobody who reads the copy meets a signature without hashes, so the chain leaves those out. Its last signature is
 // marked as the end, and each one is therefore held back until the next.
-void CmThinningCopy::CopySignatures(const std::string& column, CmReadCursor& reader, CmWriteCursor& writer) {
+void CmThinningCopy::CopySignatures(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer) {
     std::optional<CmSignature> held;
     std::string link;
     // Reports a failure as an event and returns false.
@@ -137,7 +147,7 @@ void CmThinningCopy::CopySignatures(const std::string& column, CmReadCursor& rea
                               "Signing records for new archive " + mSource.GetName() +
                                   " failed. Remaining signatures of table will not be generated!\n\n" +
                                   error.GetDescription(),
-                              column);
+                              column.GetName());
             return false;
         }
     };
@@ -153,7 +163,7 @@ void CmThinningCopy::CopySignatures(const std::string& column, CmReadCursor& rea
         return isSigned;
     };
     do {
-        if (!ReadRecord(reader)) continue;
+        if (!ReadRecord(column, reader)) continue;
         CmSignature signature;
         const bool isRead = attempt([&] {
             auto source = std::make_unique<CmSignature>();

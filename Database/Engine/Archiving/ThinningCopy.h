@@ -12,6 +12,8 @@
 #include <cstdint>
 #include <set>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "Database/Signing/Signature.h"
 #include "Database/Table/Table.h"
@@ -27,21 +29,24 @@ public:
 
     void Run();
     // The number of records that were left out because they could not be read.
-    std::uint64_t GetLostRecords() const { return mLost; }
+    std::uint64_t GetLostRecords() const { return mLost.size(); }
+    // Returns true if a disk that failed for a moment can read one of them now.
+    bool CanReadLostRecord();
 
 private:
     void CopyColumn(const std::string& name);
-    bool ReadRecord(CmReadCursor& reader);
+    bool ReadRecord(const CmTableColumn& column, CmReadCursor& reader);
     void CopyRecords(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer);
     void KeepOnlyFirstSubRecord();
     bool IsKept();
-    void CopySignatures(const std::string& column, CmReadCursor& reader, CmWriteCursor& writer);
+    void CopySignatures(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer);
 
     CmTable& mSource;
     CmTable& mTarget;
     const SmArchiveLink& mLink;
     ImArchiveProgressCallback& mProgress;
-    std::uint64_t mTotal = 0, mDone = 0, mLost = 0;  // records
+    std::uint64_t mTotal = 0, mDone = 0;                                  // records
+    std::vector<std::pair<std::string, NmTimeStamp::CmTimeStamp>> mLost;  // With the names of their columns.
     CmRecord mRecord;
     NmTimeStamp::CmTimeStamp mNextVideo, mNextOther;  // Nothing is kept before these times.
     std::set<NmTimeStamp::CmTimeSlice, CmSignature::CmEarlierThan> mRemovedSlices;
