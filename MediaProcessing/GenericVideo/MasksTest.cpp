@@ -1,4 +1,5 @@
 // Which privacy mask covers a picture, also if its data has been damaged or lost.
+#include <algorithm>
 #include <functional>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
@@ -39,13 +40,13 @@ CmMaskedClip MakeMaskedClip(std::uint32_t codec) {
     return clip;
 }
 
-std::vector<std::string> FindMasks(const CmMaskedClip& clip) {
+std::vector<std::string> FindMasks(const CmMaskedClip& clip, int threads = 1) {
     struct SmConsumer : ImSurfaceConsumer {
         void OnSurface(const DxSurfacePtr& surface) override { masks.push_back(ToText(surface->GetMask())); }
         void OnDecodingFailed() override {}
         std::vector<std::string> masks;
     } consumer;
-    CmSequentialVideoDecoder decoder({}, &consumer);
+    CmSequentialVideoDecoder decoder({.numberOfThreads = threads}, &consumer);
     for (const SmMaskedPacket& each : clip) {
         CmGenericByteData packet = Attach(each.packet.bytes);
         packet.SetNotes(std::make_shared<SmPacketNotes>(MakeMask(each.mask)));
@@ -140,6 +141,21 @@ TEST(Masks, StayWithTheirPacketsIfTimesAreEqual) {
         each.packet = NmTesting::MakeVideoPacket(SmVideoCodec::JPEG, each.packet.GetPayload(), 1000, 1000);
     EXPECT_EQ(FindMasks(clip), (std::vector<std::string>{Left, Left, Left, Left, Right, Right, Right, Right, Right,
                                                          Right, Right, Right}));
+}
+
+// An MPEG-4 picture whose header ends in zeros says that it is not coded. For the codec, that is no damage.
+TEST(Masks, DoNotMoveWithAKeyFrameThatSaysItIsNotCoded) {
+    CmMaskedClip clip = MakeMaskedClip(SmVideoCodec::MPEG4);
+    Bytes& key = clip[4].packet.bytes;
+    const std::uint8_t pictureCode[] = {0, 0, 1, 0xB6};
+    const auto header = std::search(key.begin(), key.end(), std::begin(pictureCode), std::end(pictureCode));
+    ASSERT_NE(header, key.end());
+    std::fill(header + std::ssize(pictureCode) + 1, key.end(), 0);
+    for (const int threads : {1, 4}) {
+        const std::vector<std::string> masks = FindMasks(clip, threads);
+        EXPECT_EQ(std::count(masks.begin(), masks.end(), Left), 4) << threads;
+        EXPECT_EQ(std::count(masks.begin(), masks.end(), Right), 4) << threads;
+    }
 }
 
 TEST(Masks, CoverADamagedGroupUpToItsEnd) {

@@ -533,12 +533,15 @@ SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, Bytes bytes, const Sm
     const bool accepted = avcodec_send_packet(mContext.get(), mPacket.get()) >= 0;
     PaintMissingBlocks();
     const bool received = ReceiveFrames();
+    // Damage can make an MPEG-4 key picture say that it is not coded. libavcodec takes that for no error, and builds
+    // the pictures that follow on those before it.
+    const bool isKeyMissing = mCodec == SmCodec::MPEG4 && label.key && !mLost.empty();
 
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     // A frame thread can report its refusal late, and that must not fail the next group.
     if (std::exchange(mRefused, std::nullopt) >= mLatestKey) return SmDecoded::Unsupported;
     // With frame threads, an error belongs to an earlier packet. This packet may begin an undamaged group.
-    return (accepted && received) || UsesFrameThreads() ? SmDecoded::NeedMore : SmDecoded::Damaged;
+    return (accepted && received && !isKeyMissing) || UsesFrameThreads() ? SmDecoded::NeedMore : SmDecoded::Damaged;
 }
 
 // Queues all frames that are ready. Returns false if libavcodec reports an error instead.
@@ -563,6 +566,8 @@ void CmLibavEngine::DropUnitsWithoutFrame() {
         if (!sent.hasFrame) {
             mTimes.Drop(sent.id, sent.ifLost.loss);
             mLost.push_back(sent.ifLost);
+            // See Send. Frame threads may already have decoded what follows.
+            if (mCodec == SmCodec::MPEG4 && sent.randomAccess) mDamage.NoteDamage(sent.id);
         }
         mSent.pop_front();
     }
