@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <atomic>
 #include <climits>
+#include <cstring>
 #include <deque>
 #include <new>
 #include <optional>
@@ -142,6 +143,13 @@ void CopyPicture(const AVFrame& source, const AVFrame& target, std::uint32_t fir
                        {target.data[i] + static_cast<std::ptrdiff_t>(first) * target.linesize[i], target.linesize[i],
                         sources[i].width, sources[i].height - first});
     }
+}
+
+void PaintGray(AVFrame& frame) {
+    constexpr int middleOfEightBits = 0x80, highByteOfTenBits = 0x02;
+    for (int plane = 0; plane < 3; ++plane)
+        if (const AVBufferRef* const memory = frame.buf[plane])
+            std::memset(memory->data, HasTenBits(frame.format) ? highByteOfTenBits : middleOfEightBits, memory->size);
 }
 
 // Counts the pixels of a frame for as long as anything refers to its memory. Returns false without memory.
@@ -344,7 +352,9 @@ int CmLibavEngine::AllocateFrame(AVCodecContext* context, AVFrame* frame, int fl
         decodingId = frame->pts;
         if (sent->randomAccess) engine.mLeadingReferencesMissing = false;
         if (sent->leading && engine.mLeadingReferencesMissing) engine.mDamage.NoteDamage(frame->pts);
-        if (!engine.UsesFrameThreads()) engine.mDecoding.reset(av_frame_clone(frame));
+        if (engine.UsesFrameThreads()) return result;
+        engine.mDecoding.reset(av_frame_clone(frame));
+        if (!engine.mDelivered) PaintGray(*frame);  // Its memory may hold a picture from before a reset.
         return result;
     }
     // A random access picture refers to no other. It only names the references of the leading pictures that follow it.

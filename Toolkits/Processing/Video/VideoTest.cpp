@@ -190,6 +190,21 @@ TEST(VideoDecoder, GoesToTheLastPictureThatCanBeDecoded) {
     EXPECT_EQ(IndexOf(*chain.Get()), 3);
 }
 
+TEST(VideoDecoder, FillsADamagedPictureWithNothingFromBeforeAGap) {
+    constexpr std::int64_t nextDay = ClipBeginTime + 86'400'000;
+    for (const std::uint32_t codec : {SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4}) {
+        CmClip next = MakeVideoClip({.codec = codec, .pictures = 5, .beginTime = nextDay});
+        const auto payload = next[0].GetPayload();
+        next[0] = MakeVideoPacket(codec, payload.first(payload.size() / 2), nextDay, nextDay);
+        CmSourceScript camera;
+        camera.AddRecords(MakeVideoClip({.codec = codec, .pictures = 5, .source = "color=c=white"}));
+        camera.AddRecords(next);
+        const CmItems pictures = CmTestChain(camera, Nest({"video_decoder"})).Connect().Walk();
+        ASSERT_EQ(pictures.at(5)->GetBeginTimeStamp(), nextDay);
+        EXPECT_NE(SampleAt(*pictures[5], 0.5, 0.9), SampleAt(*pictures[4], 0.5, 0.9)) << codec;
+    }
+}
+
 TEST(VideoDecoders, DropThePicturesOfThePreambleAndPassEvents) {
     const CmClip clip = MakeVideoClip({.pictures = 15, .bPictures = 2});
     for (const std::string stage : {"video_decoder", "key_frames_only_video_decoder"}) {
