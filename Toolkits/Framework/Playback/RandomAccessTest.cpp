@@ -254,5 +254,40 @@ TEST(RandomAccess, FindsParameterSetsThatWereSentOnce) {
     }
 }
 
+// A slow camera was connected again with another size. Going back, the search from the last picture gives up before it
+// has found anything, which must not count for the pictures that are nearer to the parameter sets.
+TEST(RandomAccess, AnEarlierPictureHasItsOwnSearchForParameterSets) {
+    constexpr std::int64_t interval = 50'000, length = 29;
+    const struct {
+        const char* name;
+        std::int64_t sequenceGap, lastPicture;  // The last one whose parameter sets can be found.
+    } cases[] = {{"each picture is a sequence", 2000, length - 1}, {"both connections are one sequence", interval, 5}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        NmTesting::CmSourceScript script;
+        script.SetSequenceGap(c.sequenceGap);
+        std::int64_t time = NmTesting::ClipBeginTime;
+        for (const int size : {64, 128})
+            for (const auto& packet : NmTesting::KeepFirstParameterSets(
+                     MakeVideoClip({.width = size, .height = size, .pictures = length, .groupLength = 1}))) {
+                script.AddRecord({NmTesting::MakeVideoPacket(Codec::H264, packet.GetPayload(), time, time)});
+                time += interval;
+            }
+        const auto source = script.CreateSource();
+        source->ConnectSimple(60'000);
+        CmCountingAccess access(*source);
+        CmRandomAccessVideoDecoder decoder;
+        decoder.SetDataAccess(&access);
+        for (std::int64_t i = length - 1; i >= 0; --i) {
+            DxSurfacePtr surface;
+            const CmTimeStamp wanted(NmTesting::ClipBeginTime + (length + i) * interval);
+            const SmPictureSearch result = decoder.GetSurface(wanted, TimeMatch::Exact, surface);
+            if (i > c.lastPicture) continue;
+            ASSERT_EQ(result, SmPictureSearch::Found) << i;
+            EXPECT_EQ(surface->GetImageSize().width, 128u) << i;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace NmMediaProcessing

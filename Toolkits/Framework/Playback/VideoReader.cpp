@@ -18,8 +18,9 @@ using namespace NmMediaProcessing;
 
 constexpr std::uint64_t MostBytesRemembered = 8 << 20;
 constexpr std::int64_t LongestTimeRemembered = 600'000;
-// A search for parameter sets ends after this much video. It then continues where the camera was connected.
+// A search for parameter sets ends after this much video.
 constexpr std::uint64_t MostBytesSearched = 64 << 20;
+// After this time, it tries the start of the sequence, where the camera was connected, before it goes back any further.
 constexpr std::int64_t LongestTimeSearched = 600'000;
 // Records of one recording can overlap by so much, because the ends of blocks are rounded.
 constexpr std::int64_t LongestOverlap = 10;
@@ -384,8 +385,28 @@ bool CmVideoReader::GetVideoDataTime(const CmTimeStamp& time, TimeMatch match, b
 
 // --- What belongs to a picture ---
 
-// The parameter sets are searched for in the video before the key frame, and then at the start of its sequence, where
-// the camera was connected.
+// Some cameras send the parameter sets in a packet of their own.
+CmVideoReader::CmBytes CmVideoReader::SmEntry::FindParameterSets(std::int64_t time) const {
+    for (auto picture = pictures.rbegin(); picture != pictures.rend(); ++picture)
+        if (picture->time < time)
+            if (SmParameterSets sets = ReadSetsOf(*picture->data); sets.areComplete) return std::move(sets.content);
+    return {};
+}
+
+CmVideoReader::CmBytes CmVideoReader::FindFirstParameterSets(std::int64_t keyTime) {
+    mPlayback->MoveTo(keyTime, MoveToMode::TimeOrBefore);
+    const bool hasEarlierSequence = mPlayback->MovePreviousSequence() == StatusSuccess;
+    const auto record =
+        Read(hasEarlierSequence ? mPlayback->MoveNextSequence() : mPlayback->MoveFirst(), SmSearch::Forward);
+    CmEntry entry = record ? Remember(record) : nullptr;
+    for (std::uint64_t bytes = 0; entry && entry->begin < keyTime && bytes <= MostBytesSearched;) {
+        if (CmBytes sets = entry->FindParameterSets(keyTime); !sets.empty()) return sets;
+        bytes += entry->size;
+        entry = FindNext(entry);
+    }
+    return {};
+}
+
 CmVideoReader::CmBytes CmVideoReader::FindParameterSets(std::int64_t keyTime) {
     const auto isKnown = [&](std::int64_t time) {
         return mParameterSets && mParameterSets->begin <= time && time <= mParameterSets->end;
@@ -393,36 +414,33 @@ CmVideoReader::CmBytes CmVideoReader::FindParameterSets(std::int64_t keyTime) {
     if (isKnown(keyTime)) return mParameterSets->content;
 
     const std::uint64_t passedRecords = CountPassedRecords();
-    SmParameterSetsSpan span{keyTime, keyTime, {}};
+    CmBytes sets;
+    std::int64_t begin = keyTime;
     std::uint64_t bytes = 0;
-    // Returns true if the search is over. Some cameras send the sets in a packet of their own.
-    const auto isFoundIn = [&](const SmEntry& entry) {
-        for (auto picture = entry.pictures.rbegin(); picture != entry.pictures.rend() && span.content.empty();
-             ++picture)
-            if (picture->time < keyTime)
-                if (SmParameterSets sets = ReadSetsOf(*picture->data); sets.areComplete)
-                    span.content = std::move(sets.content);
-        bytes += entry.size;
-        return !span.content.empty() || bytes > MostBytesSearched;
-    };
-    for (CmEntry entry = FindEntry(keyTime); entry && entry->record; entry = FindEntry(entry->begin - 1)) {
-        span.begin = std::min(span.begin, entry->begin);
-        if (isFoundIn(*entry) || keyTime - entry->begin > LongestTimeSearched) break;
-        if (!isKnown(entry->begin)) continue;
-        mParameterSets->end = keyTime;
-        return mParameterSets->content;
+    bool isStartSearched = false;
+    for (CmEntry entry = FindEntry(keyTime); entry && entry->record && bytes <= MostBytesSearched;
+         entry = FindEntry(entry->begin - 1)) {
+        begin = std::min(begin, entry->begin);
+        sets = entry->FindParameterSets(keyTime);
+        if (!sets.empty()) {
+            mParameterSets = {begin, keyTime, sets};
+            return sets;
+        }
+        if (isKnown(entry->begin)) {
+            mParameterSets->end = keyTime;
+            return mParameterSets->content;
+        }
+        bytes += entry->size;
+        if (isStartSearched || keyTime - begin <= LongestTimeSearched) continue;
+        isStartSearched = true;
+        sets = FindFirstParameterSets(keyTime);
+        if (!sets.empty()) break;
     }
-    if (span.content.empty()) {
-        bytes = 0;
-        mPlayback->MoveTo(keyTime, MoveToMode::TimeOrBefore);
-        const bool hasEarlierSequence = mPlayback->MovePreviousSequence() == StatusSuccess;
-        const auto record =
-            Read(hasEarlierSequence ? mPlayback->MoveNextSequence() : mPlayback->MoveFirst(), SmSearch::Forward);
-        CmEntry entry = record ? Remember(record) : nullptr;
-        while (entry && entry->begin < keyTime && !isFoundIn(*entry)) entry = FindNext(entry);
-    }
-    if (!span.content.empty() || CountPassedRecords() == passedRecords) mParameterSets = span;
-    return span.content;
+    if (!isStartSearched) sets = FindFirstParameterSets(keyTime);
+    // Earlier key frames can be near parameter sets that this search did not reach, so they get a search of their own.
+    if (!sets.empty() || CountPassedRecords() == passedRecords)
+        mParameterSets = {keyTime - (keyTime - begin) / 2, keyTime, sets};
+    return sets;
 }
 
 }  // namespace NmToolkit

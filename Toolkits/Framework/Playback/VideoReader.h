@@ -74,6 +74,8 @@ private:
         void SetRecord(CmRecord video);
         bool ContinuesGroup() const { return !pictures.empty() && !pictures.front().isKey; }
         const SmPicture* FindAtOrBefore(std::int64_t time, SmPictures wanted) const;
+        // Returns the last parameter sets before the time.
+        CmBytes FindParameterSets(std::int64_t time) const;
         // Returns whether the key frame of this record would lie between the two, so that it is lost.
         bool IsSeparatedFrom(const SmEntry& earlier) const { return namedKeyTime && *namedKeyTime > earlier.end; }
         void SetKeyTime(std::optional<std::int64_t> time) {
@@ -94,7 +96,7 @@ private:
         bool isKeyTimeKnown = false;
     };
     using CmEntry = std::shared_ptr<SmEntry>;
-    // The parameter sets of all key frames between two times. They are empty if there are none.
+    // The parameter sets of all key frames between two times. They are empty if none were found.
     struct SmParameterSetsSpan {
         std::int64_t begin, end;
         CmBytes content;
@@ -125,7 +127,10 @@ private:
     std::optional<std::int64_t> FindFrom(std::int64_t first, std::int64_t time, SmPictures wanted);
     // Returns the key frame of the record's first picture, or nothing if it is lost.
     std::optional<std::int64_t> FindKeyTime(const CmEntry& entry);
+    // Returns the parameter sets that a key frame without its own depends on, or nothing if they cannot be found.
     CmBytes FindParameterSets(std::int64_t keyTime);
+    // Returns the first ones in the sequence of the key frame.
+    CmBytes FindFirstParameterSets(std::int64_t keyTime);
 
     ImPlaybackSourceToolkit* const mPlayback;
     ImPlaybackCache* const mCache;  // The source again if it is a cache, otherwise null.
