@@ -108,6 +108,11 @@ TEST_P(CmRecordedTwice, IsDecodedAsItIsStored) {
     std::size_t at = 0;
     ASSERT_EQ(player->MoveFirst(), StatusSuccess);
     for (int run = 0; run < 15; ++run) {
+        if (run % 2 != 0 && !c.hasKeyFramesOnly) {  // Either recording of the time will do.
+            ASSERT_EQ(player->MoveTo(stored[random() % stored.size()].time, MoveToMode::TimeOrBefore), StatusSuccess);
+            at = std::find(stored.begin(), stored.end(), Decoded(*player.Get())) - stored.begin();
+            ASSERT_LT(at, stored.size()) << run;
+        }
         const bool isForward = random() % 2 == 0;
         for (std::size_t steps = random() % (2 * stored.size() / 3); steps > 0; --steps) {
             const bool isPossible = isForward ? at + 1 < stored.size() : at > 0;
