@@ -115,7 +115,9 @@ void AddSticker(CmSite& site) {
     const CmTimeSlice time(evidence.time.GetBegin(), evidence.time.GetBegin() + Hour * site.Draw(10));
     // After a kill, the next start sends it again.
     camera.expected.AddSticker(id, time, site.now);
-    site.Ask([&] { site.database->Public_CreateSticker(camera.name, {id, time.GetBegin(), time.GetEnd()}); });
+    site.hasNewStickers |= !site.Ask([&] {
+        site.database->Public_CreateSticker(camera.name, {id, time.GetBegin(), time.GetEnd()});
+    });
     site.Note(camera.name + " " + id + " " + time.GetAsString());
 }
 
@@ -148,6 +150,8 @@ void CommitEvent(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
     if (!camera.isWaiting || !camera.recorder) return;
     const CmTimeStamp from = site.now + camera.clockError - Hour * 3;
+    // What was recorded before the event can lie in two tables.
+    if (site.Draw(2) == 0) site.Ask([&] { site.database.Split(camera.name); });
     const bool isCommitted =
         site.Ask([&] { site.database->Public_CommitRecordsOfTable(camera.recorder->GetTable(), from); });
     for (SmExpectedRecord& record : camera.expected.records) {

@@ -109,9 +109,7 @@ void Search(CmSite& site, const SmCamera& camera, CmTable& table) {
 
 // --- Events ---
 
-void PlayCamera(CmSite& site) {
-    SmCamera& camera = site.DrawCamera();
-    ClosePlayer(site, camera);
+void Connect(CmSite& site, SmCamera& camera) {
     site.Ask([&] {
         SmPlayer& player = camera.player;
         player.table = site.database->Public_OpenTableToPlay(camera.name);
@@ -120,6 +118,12 @@ void PlayCamera(CmSite& site) {
         if (player.cursor->MoveTo(media, site.now - Hour * site.Draw(100), SmMoveMode::Nearest))
             Read(camera, *player.cursor);
     });
+}
+
+void PlayCamera(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    ClosePlayer(site, camera);
+    Connect(site, camera);
     site.Note(camera.name);
 }
 
@@ -135,12 +139,43 @@ void SearchCamera(CmSite& site) {
     site.Note(camera.name);
 }
 
+// Each bank has an owner, so it refuses the second server, and the first one records on.
+void StartSecondServer(CmSite& site) {
+    NmTesting::CmTestDatabase second(NmTesting::SmCatalogue::None);
+    second.Start({});
+    for (const SmDisk& disk : site.disks.all)
+        if (!site.disks.IsServerDown() && !site.IsTroubled(disk) && NmError::Attempt([&] {
+                second->Public_AddBank({site.GetPath(disk), disk.bank, {}});
+            }))
+            throw std::runtime_error("Two servers use the bank " + disk.bank);
+}
+
+// The server refuses that while a sticker locks something in the bank.
+void DeleteBank(CmSite& site) {
+    if (!site.AreDisksWell()) return;
+    const SmDisk& disk = site.DrawFrom(site.disks.all);
+    site.Note(disk.bank);
+    for (SmCamera& camera : site.cameras) {
+        ClosePlayer(site, camera), CloseRecorder(site, camera);
+        for (SmExpectedRecord& record : camera.expected.records)
+            if (record.fate == SmFate::Kept && !camera.expected.IsLocked(record.time)) record.fate = SmFate::Unknown;
+    }
+    site.AskUntilDone([&] {
+        (void)NmError::Attempt([&] { site.database->Public_RemoveBank(site.GetPath(disk), SmBankFiles::Delete); });
+        if (!site.disks.IsServerDown() && site.database->Public_GetStorageIdOfBank(site.GetPath(disk)).empty())
+            site.database->Public_AddBank(site.database.Describe(disk.bank));
+        site.SetLimits(disk);
+    });
+}
+
 }  // namespace
 
 std::vector<SmEvent> GetClientEvents() {
     return {
         {"Somebody plays a camera", 5, PlayCamera},
         {"Somebody searches a camera", 5, SearchCamera},
+        {"Somebody starts a second server", 1, StartSecondServer},
+        {"Somebody deletes a bank", 1, DeleteBank},
     };
 }
 
@@ -166,6 +201,7 @@ void GoOnWatching(CmSite& site, SmCamera& camera) {
             !site.disks.IsServerDown())
             throw;
         ClosePlayer(site, camera);
+        Connect(site, camera);
     }
 }
 

@@ -1,10 +1,14 @@
 #include "Database/Simulation/Exports.h"
 
 #include <algorithm>
+#include <atomic>
+#include <functional>
 #include <memory>
 #include <stdexcept>
 
+#include "Database/Record/RecordHeader.h"
 #include "Database/Simulation/Site.h"
+#include "Database/StorageBank/DefaultBankPassword.h"
 #include "Toolkits/Storage/Testing/TestStorage.h"
 
 namespace NmSimulation {
@@ -12,9 +16,28 @@ namespace {
 
 using namespace NmToolkit;
 
-// Returns the description of a source that plays the export.
-std::string Export(const std::string& source, const CmTimeSlice& span, const std::string& folder,
-                   const std::string& signing) {
+// Does something between two reads, as if another thread did it meanwhile.
+class CmInterruptedReads final : public NmTesting::CmForwardingFiles {
+public:
+    CmInterruptedReads(int readsBefore, std::function<void()> event)
+        : mReadsBefore(readsBefore), mEvent(std::move(event)) {}
+    ssize_t ReadAt(int file, void* buffer, std::size_t count, std::uint64_t offset) override {
+        if (mReadsBefore-- == 0) mEvent();
+        return mNext.ReadAt(file, buffer, count, offset);
+    }
+
+private:
+    std::atomic<int> mReadsBefore;
+    const std::function<void()> mEvent;
+};
+
+struct SmExport {
+    std::string source;  // Plays it.
+    bool isVerified;     // False if some records came without a signature.
+};
+
+SmExport Export(const std::string& source, const CmTimeSlice& span, const std::string& folder,
+                const std::string& signing) {
     const auto toolkit = NmTesting::Create<ImExportToolkit>(
         "<toolkit type='export'><provider>qvks</provider><config><span begin='" +
         span.GetBegin().GetAsRFC3339String(true) + "' end='" + span.GetEnd().GetAsRFC3339String(true) +
@@ -30,20 +53,73 @@ std::string Export(const std::string& source, const CmTimeSlice& span, const std
     const std::unique_ptr<ImData> owner(result);
     if (result->GetProperty(PropertyKeys::RecordsMissing) != nullptr)
         throw std::runtime_error("An export could not read all records");
-    return text;
+    return {text, result->GetProperty(PropertyKeys::SignaturesMissing) == nullptr};
 }
 
+// --- What anybody can do to an export without its key ---
+
+// Takes the second record out of a column. Returns false if it is the last one, because nobody can tell that.
+bool TakeOutRecord(const std::string& column) {
+    const std::string file = column + "/block0.blk";
+    std::string bytes = NmTesting::ReadText(file);
+    const auto findEnd = [&](std::size_t begin) {
+        if (begin == bytes.size()) return begin;
+        const auto* const header = reinterpret_cast<const std::uint8_t*>(&bytes[begin]);
+        return begin + NmDatabase::SmRecordHeader::Load(header).GetTotalSize();
+    };
+    const std::size_t begin = findEnd(0), end = findEnd(begin);
+    const bool isLast = end == bytes.size();
+    bytes.erase(begin, end - begin);
+    std::filesystem::remove_all(column);
+    std::filesystem::create_directory(column);
+    NmTesting::WriteText(file, bytes);
+    return !isLast;
+}
+
+void AddRecord(CmSite& site, const std::string& bank, CmTimeStamp time) {
+    site.clock.SetWallTime(site.now + Hour);
+    NmTesting::CmTestDatabase forger(NmTesting::SmCatalogue::None);
+    forger.Start({});
+    forger->Public_AddBank({.path = bank, .alternateId = {}, .password = NmDatabase::BuiltInBankPassword});
+    forger->Public_SetStickers({});
+    const auto number = static_cast<int>((time - NmTesting::TimeOfRecord(0)).GetSeconds());
+    const auto picture = NmTesting::MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, std::vector<std::uint8_t>(9),
+                                                    time.GetAsMilliseconds(), time.GetAsMilliseconds())
+                             .bytes;
+    NmTesting::CmTestRecorder(*forger, "forgery", bank).Write(number, {picture.begin(), picture.end()});
+    forger->Public_MakeTableArchiveOfOtherTable("forgery", "evidence");
+}
+
+// Returns false if there was nothing to forge.
+bool Forge(CmSite& site, const std::string& bank, CmTimeStamp time) {
+    if (site.Draw(2) == 0) return AddRecord(site, bank, time), true;
+    TakeOutRecord(bank + "/evidence/" + NmDatabase::ExportedSignatureColumnName);
+    return TakeOutRecord(bank + "/evidence/" + NmDatabase::MediaColumnName);
+}
+
+// --- Events ---
+
 // Returns the numbers of the exported records. The first export verifies what the recorder has signed, and a copy of it
-// verifies its own signatures.
-std::vector<int> ExportAndPlay(const SmCamera& camera, const std::string& source, const CmTimeSlice& span) {
+// verifies its own signatures. A forged one must not pass.
+std::vector<int> ExportAndPlay(CmSite& site, const SmCamera& camera, const std::string& source,
+                               const CmTimeSlice& span) {
     const NmTesting::CmTemporaryFolder folder("/dev/shm");
     const std::string evidence = Export(source, span, folder / "case",
                                         "<signing recorded_signatures='include' exported_signatures='generate'>" +
-                                            NmTesting::ReadText(SAMPLE_CERTIFICATE) + "</signing>");
-    Export(evidence, span, folder / "copy", "<signing exported_signatures='include'/>");
+                                            NmTesting::ReadText(SAMPLE_CERTIFICATE) + "</signing>")
+                                     .source;
+    const auto verify = [&](const std::string& copy) {
+        return Export(evidence, span, folder / copy, "<signing exported_signatures='include'/>").isVerified;
+    };
     std::vector<int> numbers;
     for (const NmTesting::SmClipPacket& packet : NmTesting::CmTestPlayer(evidence).PlayAll())
         numbers.push_back(static_cast<int>(Identify(camera, {packet.bytes.begin(), packet.bytes.end()})));
+    if (!verify("copy")) throw std::runtime_error("An export lacks signatures");
+    if (numbers.empty()) return numbers;
+    const CmTimeStamp begin = camera.expected.records[static_cast<std::size_t>(numbers.front())].time.GetBegin();
+    bool passes = false;
+    if (Forge(site, folder / "case", begin)) (void)NmError::Attempt([&] { passes = verify("forged"); });
+    if (passes) throw std::runtime_error("A forged export passes for a genuine one");
     return numbers;
 }
 
@@ -63,13 +139,15 @@ void ExportSpan(CmSite& site) {
     source += "</table></config></toolkit>";
 
     std::vector<int> exported;
+    const auto splitTable = [&] { (void)NmError::Attempt([&] { site.database.Split(camera.name); }); };
     const bool isDone = site.Ask([&] {
         try {
-            exported = ExportAndPlay(camera, source, span);
+            const CmInterruptedReads recorder(site.Draw(1000), splitTable);
+            exported = ExportAndPlay(site, camera, source, span);
         } catch (const NmError::CmError&) {
             // Until they are repaired, tables of two banks can have the same name.
             site.database.RunRepairs();
-            exported = ExportAndPlay(camera, source, span);
+            exported = ExportAndPlay(site, camera, source, span);
         }
     });
     if (!isDone) return;

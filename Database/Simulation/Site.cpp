@@ -23,30 +23,41 @@ CmSite::CmSite(std::uint64_t seed, SmDiskQuality quality)
                                quality == SmDiskQuality::Poor ? GetDiskFaults() : std::vector<SmEvent>()})
         mEvents.insert(mEvents.end(), events.begin(), events.end());
     mEvents.push_back({"The server restarts", 2, [](CmSite& site) { site.RestartServer(); }});
+    // The next event finds tables that still wait for their repair.
+    mEvents.push_back({"The server is killed", 6, [](CmSite& site) {
+                           site.disks.files.FailAt(1);
+                           site.RestartServer();
+                           site.HappenAtRandom();
+                       }});
 
     database.configuration.tableSplit.maxTime = SplitLength;
     cameras.push_back({"Gate", 0, ""});
     cameras.push_back({"Door", 1, ""});
     cameras.push_back({"Yard", 0, Draw(3) == 0 ? "disabled" : "memory"});
     cameras.push_back({"Roof", 1, "disk"});
+    cameras.back().clockError = Hour * (Draw(2) * -8);
     clock.SetWallTime(now);
     for (const SmDisk& disk : disks.all) std::filesystem::create_directories(GetPath(disk));
     StartServer();
     const bool hasArchive = Draw(2) == 0, hasSizeLimit = Draw(3) == 0;
-    const std::string link = database.LinkTo("archive", "<minimum_millisecs_between_records>" +
-                                                            std::to_string(ThinningStep.GetMilliseconds()) +
-                                                            "</minimum_millisecs_between_records>");
-    for (const SmDisk& disk : disks.all) {
-        const bool isArchive = disk.bank == "archive", isSource = hasArchive && !isArchive;
-        const CmTimeSpan age = isSource ? ThinningAge : MaxAge;
-        database.Configure(disk.bank, "<max_minutes>" + std::to_string(age.GetMinutes()) + "</max_minutes>" +
-                                          (hasSizeLimit && !isArchive ? "<max_size_in_mb>1</max_size_in_mb>" : "") +
-                                          (isSource ? link : ""));
-    }
     for (SmCamera& camera : cameras) {
         camera.expected.isThinned = hasArchive;
         camera.expected.hasSizeLimit = hasSizeLimit;
     }
+    for (const SmDisk& disk : disks.all) SetLimits(disk);
+}
+
+void CmSite::SetLimits(const SmDisk& disk) {
+    const CmExpectedRecording& expected = cameras.front().expected;
+    const bool isArchive = disk.bank == "archive", isSource = expected.isThinned && !isArchive;
+    const CmTimeSpan age = isSource ? ThinningAge : MaxAge;
+    const std::string link = database.LinkTo("archive", "<minimum_millisecs_between_records>" +
+                                                            std::to_string(ThinningStep.GetMilliseconds()) +
+                                                            "</minimum_millisecs_between_records>");
+    database.Configure(disk.bank,
+                       "<max_minutes>" + std::to_string(age.GetMinutes()) + "</max_minutes>" +
+                           (expected.hasSizeLimit && !isArchive ? "<max_size_in_mb>1</max_size_in_mb>" : "") +
+                           (isSource ? link : ""));
 }
 
 std::string CmSite::LiveFor(int days) {
@@ -170,12 +181,15 @@ void CmSite::StartServer() {
     for (int attempt = 0; !Ask([&] {
              database.Start({});
              database->AddConfiguredBanks(banks);
-             database->Public_SetStickers(stickers);
+             // With an empty list, those that the banks have stored stay in force.
+             if (hasNewStickers || Draw(2) == 0 || !NmError::Attempt([&] { database->Public_SetStickers({}); }))
+                 database->Public_SetStickers(stickers);
          });
          ++attempt) {
         if (attempt == 20) throw std::runtime_error("The server does not start");
         StopServer();
     }
+    hasNewStickers = false;
 }
 
 void CmSite::StopServer() {

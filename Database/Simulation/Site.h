@@ -43,6 +43,7 @@ public:
     void StartServer();
     void StopServer();
     void RestartServer();
+    void SetLimits(const SmDisk& disk);
 
     int Draw(std::size_t count) { return static_cast<int>(mRandom() % count); }
     template <class Items>
@@ -57,7 +58,8 @@ public:
     bool IsTroubled(const SmDisk& disk) const { return disk.isAway || disks.faults.IsTroubled(GetPath(disk)); }
     bool AreDisksWell() const;
 
-    int hour = 0;  // Since the site was opened.
+    int hour = 0;                 // Since the site was opened.
+    bool hasNewStickers = false;  // The server was killed before it confirmed them.
     CmTimeStamp now{1700000000000};
     NmTesting::CmManualClock clock{NmTesting::SmSleeps::AdvanceTheClock};
     SmDisks disks;
