@@ -24,8 +24,13 @@ SmCondition CheckColumns(CmTable& table, const OpenResult& opened, bool isNew) {
     try {
         const bool needsRepair = !isNew && table.NeedsRepair();
         if (needsRepair && writable) return SmCondition::NeedsRepair;
+        // The configuration file of an archive still has the ranges of buffered records that were dropped later.
+        const bool hasBuffered =
+            !table.IsLiveTable() && table.GetConfiguration().preBufferMode == pre_buffer_mode_t::Disk;
+        if (hasBuffered)
+            for (CmColumnBank* const column : table.GetTableBank()->GetColumnBanks()) column->ClearTimeSlice();
         SmRepairInfo unwatched;
-        if (isNew || needsRepair || !opened.cacheConsistent) table.RefreshColumnBanks(unwatched);
+        if (isNew || needsRepair || !opened.cacheConsistent || hasBuffered) table.RefreshColumnBanks(unwatched);
         return SmCondition::Usable;
     } catch (const CmError& error) {
         if (IsSystemFailure(error) || IsCryptographicFailure(error)) throw;

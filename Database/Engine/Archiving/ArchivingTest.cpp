@@ -176,6 +176,33 @@ TEST_P(Archiving, BufferedRecordsKeepAnArchiveInPlaceWhileTheyCanBeCommitted) {
     EXPECT_THAT(mDatabase.Read("Gate"), ElementsAre(0, 1, 200, 201));
 }
 
+TEST_P(Archiving, DroppedRecordsDoNotReturnToTheTimeRangeAfterAKill) {
+    SetTime(10);
+    Start();
+    mDatabase.ConfigureTable("Gate", Prebuffer("disk"));
+    {
+        CmTestRecorder recorder(*mDatabase, "Gate", mDatabase.GetPath("a"));
+        recorder.Write(0, 3);
+        mDatabase->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+        recorder.Write(3, 8);
+        mDatabase.Split("Gate");
+    }
+    const std::string archive = ListTables("a").back();
+    mDatabase.Stop();
+    Start();
+    mDatabase.Record("Gate", "a", 20, 22);
+    {
+        CmFaultyFiles files(CmFaultyFiles::Never, CmFaultyFiles::SmFault::AllAfter, EIO);
+        files.FailAt(1);
+        mDatabase.Stop();
+    }
+    Start();
+    const CmTablePtr table = mDatabase->Public_OpenTable(archive);
+    EXPECT_EQ(table->GetColumnSummaries().at(MediaColumnName).lastRecord,
+              NmTimeStamp::CmTimeSlice(TimeOfRecord(2), TimeOfRecord(3)));
+    mDatabase->Public_CloseTable(table);
+}
+
 TEST_P(Archiving, ALockedArchiveIsNotHandedToABankThatIsBeingDeleted) {
     Start({{"Gate", {"evidence", TimeOfRecord(0), TimeOfRecord(1)}}});
     RecordArchive("Gate", 0, 3);
