@@ -30,8 +30,8 @@ void WriteAudioTrackEntry(CmMatroskaEmitter& emitter, const SmAudioTrackEntry& e
     emitter.EndElement();
 }
 
-bool CmAudioSource::Probe() {
-    const SmOpenSource probe = mConsumer->OpenSource(mDescription, SmMedia::Audio, ImSourceConsumer::SmSearch::Quick);
+bool CmAudioSource::Probe(ImSourceConsumer::SmSearch search) {
+    const SmOpenSource probe = mConsumer->OpenSource(mDescription, SmMedia::Audio, search);
     if (!probe.item) return false;
     const ImMediaData& packet = *GetMediaPackets(*probe.item).front();
     const CmGenericByteData bytes(packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread);

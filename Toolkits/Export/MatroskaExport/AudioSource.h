@@ -35,7 +35,7 @@ public:
     }
 
     // Opens the source to learn its format. Returns false if it has no sound in the span.
-    [[nodiscard]] bool Probe();
+    [[nodiscard]] bool Probe(ImSourceConsumer::SmSearch search);
     const NmMediaProcessing::SmRawAudioFormat& GetFormat() const { return mEntry.format; }
 
     void SetTrackNumber(std::uint64_t number) { mEntry.number = number; }

@@ -30,7 +30,7 @@ std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
     result = nullptr;
     if (text != nullptr) text->clear();
     BeginRun(mStopRequested);
-    ClearingBreak([&] { Prepare(); });
+    ClearingBreak([&] { Prepare(SmSearch::Thorough); });
 
     CmOutputFile file(mOutputPath);
     CmMatroskaEmitter emitter(file.GetStream());
@@ -63,7 +63,7 @@ std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
 std::uint32_t CmMKVExportToolkit::Estimate(std::uint64_t& size) {
     BeginRun(mAbortRequested);
     const std::optional<std::uint64_t> estimate = ClearingBreak([&] {
-        Prepare();
+        Prepare(SmSearch::Quick);
         CmMatroskaEmitter counter(nullptr);
         return Run(counter, SmMode::Estimate);
     });
@@ -71,7 +71,7 @@ std::uint32_t CmMKVExportToolkit::Estimate(std::uint64_t& size) {
     return estimate ? StatusSuccess : StatusNone;
 }
 
-void CmMKVExportToolkit::Prepare() {
+void CmMKVExportToolkit::Prepare(SmSearch search) {
     mConfigurationChanged = false;
     ReportPendingBreak();
     mProgress = 0;
@@ -81,15 +81,14 @@ void CmMKVExportToolkit::Prepare() {
     else
         FindRecordings();  // There may be more by now.
 
-    std::vector<CmAudioSource> audible;
+    mAudibleSources.clear();
     for (CmAudioSource& source : mAudioSources)
-        if (source.Probe()) audible.push_back(source);
-    mAudioSources = std::move(audible);
+        if (source.Probe(search)) mAudibleSources.push_back(source);
 }
 
 std::optional<std::uint64_t> CmMKVExportToolkit::Run(CmMatroskaEmitter& emitter, SmMode mode) {
     const auto shouldContinue = [&] { return !mBreakRequested && !IsRunEnded() && !emitter.HasFailed(); };
-    CmExportRun run(emitter, mVideoTrack, mAudioSources, mSpan, mode, shouldContinue);
+    CmExportRun run(emitter, mVideoTrack, mAudibleSources, mSpan, mode, shouldContinue);
     bool hasData = false;
     for (SmRecording& recording : mRecordings) {
         mCurrentRecording = &recording;

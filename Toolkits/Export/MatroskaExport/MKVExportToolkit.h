@@ -61,7 +61,7 @@ private:
                           SmSearch search);
     SmOpenSource OpenRun(SmRecording& recording, const std::string& description, SmMedia media, SmSearch search);
 
-    void Prepare();
+    void Prepare(SmSearch search);
     void ReadConfiguration();
     void ReadTracks(NmXerces::CmXmlDocumentWrapper& description);
     void FindRecordings();
@@ -99,6 +99,7 @@ private:
     CmVideoTrack::SmOptions mVideoOptions;
     CmVideoTrack mVideoTrack{*this};
     std::vector<CmAudioSource> mAudioSources;
+    std::vector<CmAudioSource> mAudibleSources;  // Those with sound in the span.
 
     std::atomic<bool> mAbortRequested = false, mStopRequested = false;  // These are never cleared.
     std::atomic<bool> mKeepOnStop = true;

@@ -392,6 +392,17 @@ TEST_F(MatroskaExport, FindsBothMediaInOneRecording) {
     }
 }
 
+TEST_F(MatroskaExport, HasAShortSoundAfterSilence) {
+    for (const SmClipPacket& picture : GetLongGroups()) camera.AddRecord({picture});
+    const CmClip sound = MakeAudioClip({.milliseconds = 400, .beginTime = Begin + 2300});
+    for (const SmClipPacket& packet : sound) camera.AddRecord({packet});
+    ImExportToolkit& film = Create(0, 3199, Audio(camera));
+    std::uint64_t size = 0;
+    EXPECT_EQ(film.Estimate(size), StatusSuccess);
+    ASSERT_EQ(RunExport(film), StatusSuccess);
+    EXPECT_EQ(CmMatroskaInfo(file).GetTimes("audio").size(), sound.size());
+}
+
 TEST_F(MatroskaExport, EncodesOtherCodecsAsMotionJPEG) {
     const CmClip clip = MakeVideoClip({.codec = SmVideoCodec::H263});
     camera.AddRecords(clip);

@@ -27,7 +27,7 @@ struct SmOpenSource {
 
 class ImSourceConsumer {
 public:
-    // Thorough finds every item. Quick finds a microphone that is silent for a while, but may miss a single sound.
+    // Thorough finds every item. Quick is for estimates: after a long silence, it may miss a short sound.
     enum class SmSearch { Thorough, Quick };
 
     virtual ~ImSourceConsumer() = default;
