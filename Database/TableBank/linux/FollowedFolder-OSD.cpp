@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "Database/Bank/BankFiles.h"
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Storage/DatabaseStorage.h"
 #include "Primitives/File/FileHelpersOS.h"
@@ -64,11 +65,14 @@ std::string CmFollowedFolder::GetPath() const {
     return file == CmFileHandle::None ? std::string() : "/proc/self/fd/" + std::to_string(file) + "/.";
 }
 
+// A deletion takes the configuration first. Its marker is gone again shortly before the folder is.
 bool CmFollowedFolder::IsDeleted() const {
     const int file = mFile;
+    if (file == CmFileHandle::None) return false;
+    const auto exists = [file](const char* name) { return ::faccessat(file, name, F_OK, 0) == 0; };
     struct stat info;
-    return file != CmFileHandle::None &&
-           (::faccessat(file, TemporaryFileName, F_OK, 0) == 0 || ::fstat(file, &info) != 0 || info.st_nlink == 0);
+    return exists(TemporaryFileName) || !(exists(ConfigFileName) || exists(ConfigCopyFileName)) ||
+           ::fstat(file, &info) != 0 || info.st_nlink == 0;
 }
 
 std::uint64_t CmFollowedFolder::FindInode(const NmFile::CmDirectory& directory) {

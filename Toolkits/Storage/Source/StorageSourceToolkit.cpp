@@ -7,6 +7,7 @@
 #include <list>
 #include <optional>
 
+#include "Database/Bank/BankFiles.h"
 #include "Primitives/Thread/Deadline.h"
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -159,14 +160,15 @@ private:
         }
     }
 
-    // Returns nothing for a single bank.
+    // Leaves out what is being deleted: the configuration goes first. Returns nothing for a single bank.
     std::set<std::string> ListFolders() const {
         std::set<std::string> paths;
         std::error_code ignored;
         for (auto bank = mSettings.banks.begin(); mSettings.banks.size() > 1 && bank != mSettings.banks.end(); ++bank)
             for (std::filesystem::directory_iterator each(bank->path, ignored), last; each != last;
                  each.increment(ignored))
-                if (each->is_directory(ignored)) paths.insert(each->path());
+                if (std::filesystem::exists(each->path() / NmDatabase::ConfigFileName, ignored))
+                    paths.insert(each->path());
         return paths;
     }
 
