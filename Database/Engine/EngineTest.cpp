@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <mutex>
 #include <thread>
 
 #include "Database/Bank/BankFiles.h"
@@ -197,6 +198,7 @@ TEST_P(Engine, WaitsForTheDiskWithoutTheMainLock) {
             return Look(), mNext.Remove(folder, name, flags);
         }
         void Look() {
+            const std::lock_guard onlyOne(looking);  // Syncs may come at the same time.
             std::thread([this] {
                 const bool entered = mainLock.TryEnter();
                 if (entered) mainLock.Leave();
@@ -204,6 +206,7 @@ TEST_P(Engine, WaitsForTheDiskWithoutTheMainLock) {
             }).join();
         }
         NmThread::CmCriticalSection& mainLock;
+        std::mutex looking;
         int free = 0, blocked = 0;
     };
     db.configuration.tableSplit.maxTime = CmTimeSpan::FromSeconds(10);
