@@ -11,6 +11,7 @@
 #include <map>
 #include <set>
 
+#include "Testing/NewSeeds.h"
 #include "Toolkits/Export/ExportsForTests.h"
 #include "Toolkits/Export/MatroskaExport/MKVExportToolkit.h"
 #include "Toolkits/Export/StillImages/QVStillImageExportToolkit.h"
@@ -557,15 +558,6 @@ class Recording : public testing::TestWithParam<std::uint64_t> {};
 TEST_P(Recording, ArrivesWhole) { Simulate(GetParam()); }
 INSTANTIATE_TEST_SUITE_P(Of, Recording, testing::Values(7, 9, 25, 36));
 
-TEST(NewSimulations, ArriveWhole) {
-    const char* const seconds = std::getenv("SIMULATION_SECONDS");
-    if (seconds == nullptr) GTEST_SKIP() << "./check --simulate runs this.";
-    const char* const first = std::getenv("SIMULATION_SEED");
-    using CmClock = std::chrono::steady_clock;
-    const auto end = CmClock::now() + std::chrono::seconds(std::atoi(seconds));
-    std::uint64_t seed = first != nullptr ? std::strtoull(first, nullptr, 10) : std::random_device()();
-    do Simulate(seed++);
-    while (!HasFailure() && CmClock::now() < end);
-}
+TEST(NewSimulations, ArriveWhole) { RunNewSeeds(Simulate); }
 
 }  // namespace
