@@ -289,7 +289,7 @@ void MeasureBanks(CmGrowthReport& report) {
         measure(adding, waits[0], [&] { database->Public_AddBank(database.Describe("archives")); });
         AddLeast(memory, archives, GetHeapMebibytes() - heapBefore);
         Require(std::ssize(database->Public_ListTableNames(bank, SmArchives::Include)) == archives);
-        database.Configure("archives", "<max_minutes>1</max_minutes>");
+        database.Configure("archives", "<max_size_in_mb>1</max_size_in_mb>");
         measure(retention, waits[1], [&] { database->CheckDiskUsage(); });
         measure(removing, waits[2], [&] { database->Public_RemoveBank(bank, SmBankFiles::Keep); });
     };
