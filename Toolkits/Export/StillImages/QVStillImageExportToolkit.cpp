@@ -81,6 +81,7 @@ std::unique_ptr<CmExportSource> CmQVStillImageExportToolkit::Open(const std::str
     auto source = std::make_unique<CmExportSource>(mSources, description);
     if (!source->IsOpen())
         throw CmNotConnectedError<ImNotConnectedError::NotConnected>("Failed to create source toolkit.");
+    source->GetToolkit().UpdateConfigurationList(TakeConfigurationUpdates());
     if (!source->Connect({PropertyKeys::PrivacyMask, PropertyKeys::ExportDisallowed}, isCancelled)) return nullptr;
     return source;
 }
@@ -93,7 +94,7 @@ void CmQVStillImageExportToolkit::ReadPictures(const SmJob& job, std::int64_t be
 
     CmToolkitPrefetchThread reader(*source, begin, end);
     while (const std::shared_ptr<ImData> item = reader.GetNext(isCancelled)) {
-        ForwardConfigurationUpdates(reader);
+        if (mHasNewUpdates) reader.SetConfigurationUpdates(TakeConfigurationUpdates());
         std::vector<ImData*> pictures{item.get()};
         if (const auto* const vector = dynamic_cast<const ImMediaDataVector*>(item.get())) {
             const auto elements = vector->GetMediaDataVector();
@@ -190,12 +191,14 @@ std::optional<std::uint64_t> CmQVStillImageExportToolkit::EstimateImages(const S
 
 void CmQVStillImageExportToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
     const NmThread::CmScopedCriticalSectionLock lock(mConfigurationSection);
-    AddLaterSettings(mPendingUpdates, settings);
+    AddLaterSettings(mUpdates, settings);
+    mHasNewUpdates = true;
 }
 
-void CmQVStillImageExportToolkit::ForwardConfigurationUpdates(CmToolkitPrefetchThread& reader) {
+ConfigurationList CmQVStillImageExportToolkit::TakeConfigurationUpdates() {
     const NmThread::CmScopedCriticalSectionLock lock(mConfigurationSection);
-    reader.AddConfigurationUpdates(std::exchange(mPendingUpdates, {}));
+    mHasNewUpdates = false;
+    return mUpdates;
 }
 
 ImToolkit* CreateQVStillImageExportToolkit(const std::string& description) {

@@ -20,8 +20,6 @@
 
 namespace NmToolkit {
 
-class CmToolkitPrefetchThread;
-
 class CmQVStillImageExportToolkit final : public ImExportToolkit {
 public:
     // Each Export and Estimate reads the description again.
@@ -63,7 +61,8 @@ private:
     void RequireNoVideo(const SmJob& job, const std::function<bool()>& isCancelled);
     // Returns nothing if no picture was found.
     std::optional<std::uint64_t> EstimateImages(const SmJob& job);
-    void ForwardConfigurationUpdates(CmToolkitPrefetchThread& reader);
+    // Returns all updates so far, because each source that is opened needs them.
+    ConfigurationList TakeConfigurationUpdates();
 
     const std::string mDescription;
     CmExportSourceFactory mSources;
@@ -71,7 +70,8 @@ private:
     std::atomic<std::uint64_t> mProgress = 0;
 
     NmThread::CmCriticalSection mConfigurationSection{"CmQVStillImageExportToolkit"};
-    ConfigurationList mPendingUpdates NM_GUARDED_BY(mConfigurationSection);
+    ConfigurationList mUpdates NM_GUARDED_BY(mConfigurationSection);
+    std::atomic<bool> mHasNewUpdates = false;  // The open source has not got the latest.
 };
 
 ImToolkit* CreateQVStillImageExportToolkit(const std::string& description);

@@ -339,6 +339,20 @@ TEST_F(StillImages, ForwardsTheLatestUpdateOfEachSetting) {
     EXPECT_EQ(camera.GetConfigurationUpdates(), (ConfigurationList{{"mask", "1x1;1"}, {"token", "second"}}));
 }
 
+TEST_F(StillImages, AMaskThatWasSetByAnUpdateCoversAllLaterExports) {
+    camera.AddRecords(GetWhiteClip());
+    toolkit.emplace(DescribeExport(
+        "qvsi", "<codec_name>bitmap</codec_name><directory>" + directory + "</directory>" + DescribeSpan(0, 2000) +
+                    DescribeTrack("<toolkit type='source'><provider>zkr</provider><config><set_property "
+                                  "name='Privacy_Mask' value='1x1;0' value_update_key='mask'>" +
+                                  camera.GetDescription() + "</set_property></config></toolkit>")));
+    toolkit->UpdateConfiguration("mask", "1x1;1");
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(RunExport(*toolkit), StatusSuccess);
+        EXPECT_EQ(Decode(".bmp", "gray").find_first_not_of('\0'), std::string::npos);
+    }
+}
+
 TEST_F(StillImages, PrefetchStaysWithinItsQueue) {
     camera.AddRecords(GetJPEGClip());
     CmExportSourceFactory sources;

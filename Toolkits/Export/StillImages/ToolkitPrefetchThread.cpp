@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
-#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 namespace NmToolkit {
@@ -50,9 +49,9 @@ std::shared_ptr<ImData> CmToolkitPrefetchThread::GetNext(const std::function<boo
     return nullptr;
 }
 
-void CmToolkitPrefetchThread::AddConfigurationUpdates(const ConfigurationList& settings) {
+void CmToolkitPrefetchThread::SetConfigurationUpdates(ConfigurationList settings) {
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
-    AddLaterSettings(mUpdates, settings);
+    mUpdates = std::move(settings);
 }
 
 bool CmToolkitPrefetchThread::ThreadFunction(void* /*argument*/) {

@@ -30,7 +30,7 @@ public:
     // again after that, or after it has thrown.
     std::shared_ptr<ImData> GetNext(const std::function<bool()>& isCancelled);
     // The source gets the list before the next item is read. It replaces a list that is still waiting.
-    void AddConfigurationUpdates(const ConfigurationList& settings);
+    void SetConfigurationUpdates(ConfigurationList settings);
 
 private:
     static constexpr std::size_t QueueCapacity = 10;
