@@ -300,4 +300,16 @@ TEST_F(CmPlayedServer, ALoginTokenNeverReachesTheNetwork) {
     EXPECT_EQ(camera.GetConfigurationUpdates().size(), 3u);
 }
 
+TEST_F(CmPlayedServer, ASourceThatConnectsAgainKeepsItsUpdates) {
+    CmIndexSourceToolkit index(DoorIndex(listener.GetPort(), camera.GetDescription()), registry);
+    Connect(index);
+    index.UpdateConfiguration("token", "renewed");
+    index.Disconnect();
+    Connect(index);
+    EXPECT_THROW(index.UpdateConfiguration("token", camera.RefusedValue), std::exception);
+    index.Disconnect();
+    Connect(index);
+    EXPECT_EQ(camera.GetConfigurationUpdates(), ConfigurationList(3, {"token", "renewed"}));
+}
+
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Primitives/Common/Strings.h"
+#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 namespace NmToolkit {
@@ -63,7 +64,7 @@ void CmIndexSourceToolkit::Connect(const std::set<std::string>& requested, std::
         mConnectionIsUsed = false;
 
         CreateInnerSource();
-        mInner->UpdateConfigurationList(std::exchange(mPendingInnerUpdates, {}));
+        UpdateInnerSource(std::exchange(mInnerUpdates, {}));
         std::set<std::string> wanted = requested;
         for (const auto& [name, configuration] : mSettings.declarations.properties) wanted.insert(name);
         mBreak.ThrowIfSet();
@@ -113,10 +114,21 @@ void CmIndexSourceToolkit::Release() {
 }
 
 void CmIndexSourceToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
-    mPendingInnerUpdates.insert(mPendingInnerUpdates.end(), settings.begin(), settings.end());
     mPendingIndexUpdates.insert(mPendingIndexUpdates.end(), settings.begin(), settings.end());
-    if (mInner) mInner->UpdateConfigurationList(std::exchange(mPendingInnerUpdates, {}));
+    UpdateInnerSource(settings);
     if (mFeeder) QueueIndexUpdates();
+}
+
+void CmIndexSourceToolkit::UpdateInnerSource(const ConfigurationList& settings) {
+    ConfigurationList earlier = mInnerUpdates;
+    AddLaterSettings(mInnerUpdates, settings);
+    try {
+        if (mInner) mInner->UpdateConfigurationList(settings);
+    } catch (const std::exception& error) {
+        // A refused update would make every later Connect fail.
+        if (!IsUnreachable(error)) mInnerUpdates = std::move(earlier);
+        throw;
+    }
 }
 
 void CmIndexSourceToolkit::UpdateConfiguration(const std::string& name, const std::string& value) {

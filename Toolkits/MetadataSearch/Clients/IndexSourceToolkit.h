@@ -46,6 +46,7 @@ public:
 
 private:
     void CreateInnerSource();
+    void UpdateInnerSource(const ConfigurationList& settings);
     std::unique_ptr<ImIndexTarget> InitializeConnectionConfiguration();
     std::uint32_t GetInnerData(std::unique_ptr<ImData>& item, std::int64_t timeout);
     void QueueIndexUpdates();
@@ -59,7 +60,8 @@ private:
     const std::string mDescription;
     CmSearchEngineServerCollections& mRegistry;
     CmToolkitFactory mFactory;
-    ConfigurationList mPendingInnerUpdates, mPendingIndexUpdates;
+    ConfigurationList mInnerUpdates;  // All so far, because each Connect makes a new inner source.
+    ConfigurationList mPendingIndexUpdates;
     CmBreakSignal mBreak;
     bool mInnerBreakIsStale = false;
 
