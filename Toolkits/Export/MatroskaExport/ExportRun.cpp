@@ -98,9 +98,8 @@ bool CmExportRun::OpenSources(const CmVideoTrack::SmOptions& options, std::int64
 }
 
 void CmExportRun::UpdateSources(const ConfigurationList& settings) {
-    if (mVideo.source) mVideo.source->GetToolkit().UpdateConfigurationList(settings);
-    for (const SmOpenSource& audio : mAudio)
-        if (audio.source) audio.source->GetToolkit().UpdateConfigurationList(settings);
+    UpdateSource(mVideo, settings);
+    for (SmOpenSource& audio : mAudio) UpdateSource(audio, settings);
 }
 
 bool CmExportRun::WriteNext() {

@@ -247,10 +247,7 @@ SmOpenSource CmMKVExportToolkit::OpenRun(SmRecording& recording, const std::stri
                                          SmSearch search) {
     SmOpenSource open{std::make_unique<CmExportSource>(mSources, description), nullptr, media};
     if (!open.source->IsOpen()) return {};
-    try {
-        open.source->GetToolkit().UpdateConfigurationList(GetPendingConfiguration());
-    } catch (const ImToolkitError&) {  // An update may be meant for another track.
-    }
+    UpdateSource(open, GetPendingConfiguration());
 
     std::set<std::string> requested{PropertyKeys::ExportDisallowed};
     if (media == SmMedia::Video) requested.insert(PropertyKeys::PrivacyMask);

@@ -931,6 +931,7 @@ TEST_F(MatroskaExport, TakesUpdatesAndReportsProgressWhileItRuns) {
     EXPECT_TRUE(progress > 0 && progress < 100) << progress;
     EXPECT_EQ(camera.GetConfigurationUpdates().back().second, "first");
     toolkit->UpdateConfiguration("token", "second");
+    toolkit->UpdateConfiguration("unknown to this track", camera.RefusedValue);
     camera.Heal(SmCall::GetData);
     EXPECT_EQ(result.get(), StatusSuccess);
     EXPECT_EQ(camera.GetConfigurationUpdates().back().second, "second");
