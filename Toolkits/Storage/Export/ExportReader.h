@@ -38,7 +38,7 @@ struct SmExportItem {
 // What the toolkit tells a run, and what the run reports back. All are called on the run's thread.
 struct SmRunControl {
     std::function<bool()> isCancelled;
-    std::function<std::optional<ConfigurationList>()> takePendingSettings;
+    std::function<ConfigurationList()> getUpdates;  // All so far.
     std::function<void(std::int64_t percent)> setProgress;
 };
 
@@ -76,8 +76,7 @@ private:
     std::size_t mRun = 0;
     std::set<std::string> mProperties;
     std::optional<CmExportSource> mSource;
-    std::vector<ConfigurationList> mUpdates;  // Each new source gets them all.
-    std::size_t mAppliedUpdates = 0;
+    ConfigurationList mAppliedUpdates;  // To this source.
     const SmRunControl& mControl;
     const std::string mDuplicateMessage;
     bool mHasFetched = false;  // Since the last MoveTo.

@@ -859,7 +859,7 @@ TEST_F(StorageExport, FailsRatherThanSkipsWhatItCannotMaskOrRead) {
 }
 
 TEST_F(StorageExport, FailsIfTheSourceGoesBackInTime) {
-    const SmRunControl control{[] { return false; }, [] { return std::nullopt; }, {}};
+    const SmRunControl control{[] { return false; }, [] { return ConfigurationList(); }, {}};
     mCamera.AddRecords(MakePictures(0, 5));
     CmExportSourceFactory factory;
     CmExportReader reader(factory, Camera(), {{}}, control, "");
@@ -903,6 +903,16 @@ TEST_F(StorageExport, SucceedsOnlyWithAWholeTableWhicheverWriteFails) {
         ASSERT_THAT(player.FindMotion(), ElementsAre(7, 8, 9));
         for (const auto& item : player.Walk()) ASSERT_NE(item->GetProperty(ExportedSignatures), nullptr);
     }
+}
+
+TEST_F(StorageExport, AnUpdateConcernsEachLaterRun) {
+    mCamera.AddRecords(MakePictures(0, 10));
+    const auto toolkit = Make({.source = Camera()});
+    toolkit->UpdateConfiguration("mask", "1x1;1");
+    std::uint64_t size = 0;
+    EXPECT_EQ(toolkit->Estimate(size), StatusSuccess);
+    EXPECT_EQ(RunExport(*toolkit).status, StatusSuccess);
+    EXPECT_EQ(mCamera.GetConfigurationUpdates(), ConfigurationList(2, {"mask", "1x1;1"}));
 }
 
 TEST_F(StorageExport, StopEndsAnExportWhoseSourceHangs) {

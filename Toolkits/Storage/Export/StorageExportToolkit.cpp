@@ -52,7 +52,7 @@ const SmStorageExportSettings& CmQVKStorageExportToolkit::GetSettings() {
 }
 
 SmRunControl CmQVKStorageExportToolkit::MakeControl(std::function<bool()> isCancelled) {
-    return {std::move(isCancelled), [this] { return TakePendingSettings(); },
+    return {std::move(isCancelled), [this] { return GetUpdates(); },
             [this](std::int64_t percent) { mProgress = std::clamp<std::int64_t>(percent, 0, Complete); }};
 }
 
@@ -145,18 +145,17 @@ std::uint64_t CmQVKStorageExportToolkit::GetProgress(std::string* text) {
 }
 
 void CmQVKStorageExportToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
-    const CmScopedCriticalSectionLock lock(mPendingLock);
-    if (!mPendingSettings) mPendingSettings.emplace();
-    AddLaterSettings(*mPendingSettings, settings);
+    const CmScopedCriticalSectionLock lock(mUpdatesLock);
+    AddLaterSettings(mUpdates, settings);
 }
 
 void CmQVKStorageExportToolkit::UpdateConfiguration(const std::string& name, const std::string& value) {
     UpdateConfigurationList({{name, value}});
 }
 
-std::optional<ConfigurationList> CmQVKStorageExportToolkit::TakePendingSettings() {
-    const CmScopedCriticalSectionLock lock(mPendingLock);
-    return std::exchange(mPendingSettings, std::nullopt);
+ConfigurationList CmQVKStorageExportToolkit::GetUpdates() {
+    const CmScopedCriticalSectionLock lock(mUpdatesLock);
+    return mUpdates;
 }
 
 ImToolkit* CreateQVKStorageExportToolkit(const std::string& description) {
