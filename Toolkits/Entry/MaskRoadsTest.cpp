@@ -247,6 +247,10 @@ TEST(MaskRoads, ToLateBranchesOfAForkAfterAnUpdate) {
         {"decoded, with a fork inside", Stage("video_decoder", "", innerFork), IsMaskDrawn, 0},
         {"decoded, but not masked yet", Stage("video_decoder", "apply_privacy_mask='false'", imposing), CarriesMask,
          14},
+        {"with a mask in place of the source's",
+         Stage("apply_privacy_mask", "mask='1x1;0' mask_update_key='mask'",
+               "<video_decoder apply_privacy_mask='false'>@</video_decoder>"),
+         IsMaskDrawn, 0},
         {"encoded again", Stage("jpeg_encoder", "", "<video_decoder>" + imposing + "</video_decoder>"), IsMaskDrawn,
          0}};
     for (const auto& [name, stages, isMasked, kept] : cases) {
