@@ -25,6 +25,7 @@ namespace NmToolkit {
 namespace {
 
 using CmMotionStage = CmStreamMotionDetectionTransform;
+using enum CmImageTransform::SmMasks;
 
 template <class Stage, auto... arguments>
 CmSourcePtr Make(const CmStageElement& element) {
@@ -52,14 +53,14 @@ constexpr SmStageRow Stages[] = {
 
     {"image_resize", Make<CmImageTransform, MakeResize>},
     {"image_boxed_resize", Make<CmImageTransform, MakeBoxedResize>},
-    {"image_filled_resize", Make<CmImageTransform, MakeFilledResize>},
+    {"image_filled_resize", Make<CmImageTransform, MakeFilledResize, DrawFirst>},
     {"text_overlay", Make<CmImageTransform, MakeTextOverlay>},
     {"image_color_format_convert", Make<CmImageTransform, MakeColorFormatConvert>},
     {"median_filter", Make<CmImageTransform, MakeMedianFilter>},
     {"wiener_filter", Make<CmImageTransform, MakeWienerFilter>},
-    {"image_crop", Make<CmImgCrop>},
+    {"image_crop", Make<CmImgCrop, nullptr, DrawFirst>},
     {"time_stamp_overlay", Make<CmImgTimeStampOverlay>},
-    {"ptz_immer_vision", Make<CmImgImmerVisionPtz>},
+    {"ptz_immer_vision", Make<CmImgImmerVisionPtz, nullptr, DrawFirst>},
     {"apply_privacy_mask", Make<CmApplyPrivacyMask>},
     {"jpeg_encoder", Make<CmJPEGEncoder>},
 

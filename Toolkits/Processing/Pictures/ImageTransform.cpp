@@ -1,8 +1,11 @@
 #include "Toolkits/Processing/Pictures/ImageTransform.h"
 
+#include <Ostrakit/PropertyKeys.h>
+
 #include <utility>
 
 #include "Toolkits/Framework/Data/ImageData.h"
+#include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
 
 namespace NmToolkit {
 
@@ -24,9 +27,14 @@ CmDataPtr CmImageTransform::Process(CmDataPtr item) {
         return item;
     }
     CmPropertySet properties = CopyProperties(*item);
+    if (mMasks == SmMasks::DrawFirst) {
+        mUndrawnMask.SetMask(GetDrawableMask(GetPrivacyMaskProperty(*item)));
+        properties.SetProperty(PropertyKeys::PrivacyMask, nullptr);
+    }
     NmMediaProcessing::CmImage image = TakeImage(std::move(item));
     const NmTimeStamp::CmTimeStamp time = image.GetAttributes().timeStamp;
     try {
+        mUndrawnMask.Apply(image);
         if (image.IsValid()) Transform(image);
     } catch (const NmError::CmError&) {
         image.Reset();

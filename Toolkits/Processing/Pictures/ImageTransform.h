@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "MediaProcessing/Image/ImageTransformation.h"
+#include "Toolkits/Processing/Stage/StandAloneAPM.h"
 #include "Toolkits/Processing/Stage/ZKRSourceToolkit.h"
 
 namespace NmToolkit {
@@ -17,9 +18,14 @@ using CmTransformationMaker = CmTransformationPtr (*)(CmStageSettings& settings)
 
 class CmImageTransform : public CmZKRSourceToolkit {
 public:
+    // What happens to a privacy mask that nobody has drawn yet. It would lie elsewhere once the scene has moved within
+    // the picture.
+    enum class SmMasks { PassOn, DrawFirst };
+
     // A derived class that overrides Transform needs no maker.
-    explicit CmImageTransform(const SmStageDefinition& definition, CmTransformationMaker maker = nullptr)
-        : CmZKRSourceToolkit(definition), mMaker(maker) {}
+    explicit CmImageTransform(const SmStageDefinition& definition, CmTransformationMaker maker = nullptr,
+                              SmMasks masks = SmMasks::PassOn)
+        : CmZKRSourceToolkit(definition), mMaker(maker), mMasks(masks) {}
 
 protected:
     CmCommit ReadSettings() override;
@@ -28,9 +34,12 @@ protected:
     virtual void Transform(NmMediaProcessing::CmImage& image) { image.Transform(*mTransformation); }
 
     bool IsEnabled() const { return mEnabled; }
+    bool DrawsMasks() const override { return mUndrawnMask.GetMask() != nullptr; }
 
 private:
     const CmTransformationMaker mMaker;
+    const SmMasks mMasks;
+    CmStandAloneAPM mUndrawnMask;         // The latest item's, if it is drawn first.
     CmTransformationPtr mTransformation;  // Null if there is no maker.
     bool mPassesNonBitmaps = false;
     bool mEnabled = true;

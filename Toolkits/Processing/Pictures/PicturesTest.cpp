@@ -192,6 +192,21 @@ TEST(ApplyPrivacyMask, EmptiesAPictureThatItCannotMask) {
     EXPECT_EQ(item->GetBeginTimeStamp(), ClipBeginTime);
 }
 
+TEST(PictureStages, DrawAMaskBeforeTheyMoveTheSceneUnderIt) {
+    for (const std::string stage :
+         {"image_crop offset_x='0.25' width='0.5'", "image_filled_resize width='64' height='8'",
+          "ptz_immer_vision width='32' height='32'"}) {
+        SCOPED_TRACE(stage);
+        const auto process = [&](const std::string& mask) {
+            return Process(Nest({"apply_privacy_mask", stage}), WithMask(MakeWhiteImageItem(32, 32), mask));
+        };
+        const CmItem expected =
+            Process(Nest({stage, "apply_privacy_mask"}), WithMask(MakeWhiteImageItem(32, 32), "2x1;10"));
+        EXPECT_EQ(PixelsOf(*process("2x1;10")), PixelsOf(*expected));
+        EXPECT_NE(PixelsOf(*process("2x1;00")), PixelsOf(*expected));
+    }
+}
+
 TEST(JPEGEncoder, WritesWhatFfmpegReads) {
     const CmItem item = Process(Nest({"jpeg_encoder quality='80.9'"}), MakeWhiteImageItem(32, 16));
     const auto& media = dynamic_cast<const ImMediaData&>(*item);
