@@ -392,13 +392,17 @@ TEST_P(Engine, SplitsAMonitoredTableThatHasStoppedRecording) {
     db.configuration.tableSplit.maxTime = db.configuration.tableSplit.checkInterval = CmTimeSpan::FromSeconds(60);
     Restart();
     db.ConfigureTable("Gate", "<monitor_live_table_for_old_data>true</monitor_live_table_for_old_data>");
+    // A check while the clock is ahead does not put off the others.
+    clock.SetWallTime(TimeOfRecord(1'000'000));
+    db->CheckDiskUsage();
+    clock.SetWallTime(TimeOfRecord(3));
     for (const char* const name : {"Gate", "Door"}) db.Record(name, "a", 0, 3);
 
-    // At 63 the records are not older than the limit yet, and at 123 the next check is not due.
-    for (const int now : {63, 123, 124}) {
-        clock.SetWallTime(TimeOfRecord(now));
+    // At 63 the records are not older than the limit yet, and at 122 the next check is not due.
+    for (const int now : {63, 122, 123}) {
+        clock.Advance(TimeOfRecord(now) - CmTimeStamp(NmTimeStamp::SmStampKind::Now));
         db->CheckDiskUsage();
-        EXPECT_THAT(Archives(), SizeIs(now == 124 ? 1 : 0)) << now;
+        EXPECT_THAT(Archives(), SizeIs(now == 123 ? 1 : 0)) << now;
     }
     EXPECT_THAT(Archives("Door"), IsEmpty());
 }
@@ -1495,12 +1499,16 @@ TEST_P(Engine, ACameraInTwoBanksStaysLiveWhereItWasRecordedLast) {
     struct SmCase {
         const char* name;
         std::initializer_list<const char*> order;
-        bool isKilled;  // Then both live tables wait for their repair, and empty ones take their places.
-        bool isSplit;   // Then the last records are in an archive.
+        bool isKilled;               // Then both live tables wait for their repair, and empty ones take their places.
+        bool isSplit;                // Then the last records are in an archive.
+        bool wasClockAhead = false;  // Until the camera was recorded in the second bank.
     };
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
     for (const SmCase& each :
          {SmCase{"OldBankFirst", {"a", "b"}, false, false}, SmCase{"NewBankFirst", {"b", "a"}, false, false},
           SmCase{"OldBankFirstAfterASplit", {"a", "b"}, false, true},
+          SmCase{"OldBankFirstAfterACorrectedClock", {"a", "b"}, false, false, true},
+          SmCase{"NewBankFirstAfterACorrectedClock", {"b", "a"}, false, false, true},
           SmCase{"OldBankFirstAfterKills", {"a", "b"}, true, false},
           SmCase{"NewBankFirstAfterKills", {"b", "a"}, true, false}}) {
         SCOPED_TRACE(each.name);
@@ -1519,8 +1527,12 @@ TEST_P(Engine, ACameraInTwoBanksStaysLiveWhereItWasRecordedLast) {
             work();
             if (each.isSplit && bank == std::string("b")) db.Split(each.name);
         };
+        const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
+        if (each.wasClockAhead) clock.SetWallTime(now + CmTimeSpan::FromMinutes(60));
         record("a", 0, 3);
+        clock.SetWallTime(now + CmTimeSpan::FromSeconds(1));
         record("b", 3, 6);
+        clock.SetWallTime(now + CmTimeSpan::FromSeconds(2));
         StartFromDocument(each.order);
         EXPECT_EQ(db.Read(each.name), Numbers(0, 6));
         EXPECT_EQ(FailureOf([&] { db.Record(each.name, "b", 6, 8); }), "no error");

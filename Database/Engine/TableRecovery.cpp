@@ -1,10 +1,14 @@
 // The operations of CmBankOperations on tables that could not be registered with their bank: the disk has refused
 // something, such as room for a repair marker, or a table of another bank has the same name.
 #include "Database/Engine/BankOperations.h"
+
+#include <tuple>
+
 #include "Database/Recovery/RepairNames.h"
 
 using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
 
@@ -66,10 +70,14 @@ void CmBankOperations::RecoverTables(ImStorageBank& bank) {
 // --- Two tables with one name ---
 
 // The live table into which somebody records now, or recorded last, keeps its name, by the times that this server has
-// noted in the tables. A backup has the same times as its original, which keeps the name. The caller has reserved it.
+// noted in the tables. A time that lies ahead was noted before the clock was corrected. A backup has the same times as
+// its original, which keeps the name. The caller has reserved it.
 bool CmBankOperations::GivesWay(const CmTablePtr& table, const CmTable& successor, CmNameMap<CmDirectory>& losers) {
     const std::string name = table->GetName();
-    const auto rank = [](const CmTable& each) { return std::pair(each.GetRecordingTime(), !each.IsFromBackup()); };
+    const auto rank = [now = CmTimeStamp(NmTimeStamp::SmStampKind::Now)](const CmTable& each) {
+        const CmTimeStamp recorded = each.GetRecordingTime();
+        return std::tuple(recorded <= now, recorded, !each.IsFromBackup());
+    };
     if (!successor.IsLiveTable() || !successor.GetTableBank()->IsWritable() || !table->IsLiveTable() ||
         table->HasWriteCursor() || rank(successor) <= rank(*table))
         return false;

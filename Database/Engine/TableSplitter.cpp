@@ -272,12 +272,12 @@ void CmTableSplitter::CheckLiveTables(const NmFile::CmDirectory& bank) {
     if (settings.checkInterval == CmTimeSpan()) return;
     {
         const CmScopedCriticalSectionLock lock(mCheckLock);
-        const auto last = mLastChecks.find(bank);
-        if (last != mLastChecks.end() && GetTimeAgo(settings.checkInterval) <= last->second) return;
+        const auto next = mNextChecks.find(bank);
+        if (next != mNextChecks.end() && !next->second.IsOver()) return;
     }
     SplitLiveTablesWithOldData(bank, GetLongestSpan());
     const CmScopedCriticalSectionLock lock(mCheckLock);
-    mLastChecks[bank] = CmTimeStamp(SmStampKind::Now);
+    mNextChecks.insert_or_assign(bank, NmThread::CmDeadline::ExactlyAfter(settings.checkInterval));
 }
 
 }  // namespace NmDatabase

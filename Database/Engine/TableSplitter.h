@@ -17,6 +17,7 @@
 #include "Database/Engine/FolderSwap.h"
 #include "Database/Engine/TableLifeCycle.h"
 #include "Database/Table/TableSplit.h"
+#include "Primitives/Thread/Deadline.h"
 
 namespace NmDatabase {
 
@@ -70,7 +71,7 @@ private:
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;
     NmThread::CmCriticalSection mCheckLock;
-    std::map<NmFile::CmDirectory, NmTimeStamp::CmTimeStamp> mLastChecks NM_GUARDED_BY(mCheckLock);
+    std::map<NmFile::CmDirectory, NmThread::CmDeadline> mNextChecks NM_GUARDED_BY(mCheckLock);
 };
 
 }  // namespace NmDatabase

@@ -163,8 +163,10 @@ void CmStorageBank::ApplyConfiguration(const SmBankConfigurationUpdate& update) 
     if (update.archiveSchedule.CopyTo(changed.archiveSchedule) && changed.archiveSchedule.IsDefined()) {
         const NmSchedule::CmSchedule& schedule = changed.archiveSchedule;
         const bool hasRun = changed.lastSuccessfulArchiveRun != CmTimeStamp(SmStampKind::Minimum);
-        const CmTimeStamp base = hasRun ? changed.lastSuccessfulArchiveRun : schedule.GetCreationTime();
-        nextArchiveTime = std::max(schedule.GetNextScheduleTimeAfter(base), CmTimeStamp(SmStampKind::Now));
+        const CmTimeStamp now(SmStampKind::Now);
+        // The clock may have been ahead during the last run.
+        const CmTimeStamp base = hasRun ? std::min(changed.lastSuccessfulArchiveRun, now) : schedule.GetCreationTime();
+        nextArchiveTime = std::max(schedule.GetNextScheduleTimeAfter(base), now);
     }
     SaveConfiguration(changed, mPasswords);
     mNextArchiveTime = nextArchiveTime;

@@ -114,10 +114,12 @@ TEST_F(StorageBank, StoresItsSettingsAndPlansTheNextArchiveRun) {
     update.archiveLink = SmArchiveLink(std::string("ignored"), std::string("D:\\archive"), true, {});
     mBank->ApplyConfiguration(update);
     EXPECT_EQ(mBank->GetNextArchiveTime(), now) << "A run that was missed is due now.";
-    mBank->SetLastSuccessfulArchiveRun(now);
-    mBank->ApplyConfiguration(update);
-    EXPECT_GT(mBank->GetNextArchiveTime(), now);
-    EXPECT_LE(mBank->GetNextArchiveTime(), now + CmTimeSpan::FromDays(1));
+    for (const int daysAhead : {30, 0}) {  // The clock may have been ahead during the last run.
+        mBank->SetLastSuccessfulArchiveRun(now + CmTimeSpan::FromDays(daysAhead));
+        mBank->ApplyConfiguration(update);
+        EXPECT_GT(mBank->GetNextArchiveTime(), now);
+        EXPECT_LE(mBank->GetNextArchiveTime(), now + CmTimeSpan::FromDays(1));
+    }
 
     mBank.Reopen();
     EXPECT_EQ(mBank->GetArchiveLink().destination.GetPath(), "D:\\archive");

@@ -109,7 +109,13 @@ CmTimeSpan CmArchiveRuns::RunScheduledArchiving() {
 
 // Returns the time of the bank's next run.
 CmTimeStamp CmArchiveRuns::RunIfDue(const SmArchiveSchedule& entry, CmTimeStamp now) {
-    if (entry.nextArchiveTime >= now + Second) return entry.nextArchiveTime;
+    const CmTimeStamp next = entry.schedule.GetNextScheduleTime(now + Second);
+    if (entry.nextArchiveTime >= now + Second) {
+        // The clock was ahead when this time was calculated if even the second run from now is earlier.
+        if (entry.nextArchiveTime <= entry.schedule.GetNextScheduleTime(next)) return entry.nextArchiveTime;
+        mContext.banks.FindExistingBank(entry.bankDirectory).SetNextArchiveTime(next);
+        return next;
+    }
     bool stillBusy = false;
     try {
         stillBusy = !RunArchiveOfBank(entry.bankDirectory);
@@ -124,7 +130,6 @@ CmTimeStamp CmArchiveRuns::RunIfDue(const SmArchiveSchedule& entry, CmTimeStamp 
                                        "'! This indicates that a previous archive run was not done yet. The archive "
                                        "already in progress will continue to run.",
                                    entry.bankDirectory});
-    const CmTimeStamp next = entry.schedule.GetNextScheduleTime(now + Second);
     mContext.banks.FindExistingBank(entry.bankDirectory).SetNextArchiveTime(next);
     return next;
 }

@@ -488,18 +488,23 @@ TEST_P(Archiving, ADestinationsScheduleFetchesFromItsSource) {
     mDatabase.Start({"a", "b"});
     EXPECT_EQ(mDatabase->RunScheduledArchiving(), CmTimeSpan::FromMinutes(1));
     mDatabase->Public_SetStickers({});
-    RecordArchive("Gate", 0, 3);
     mDatabase.Configure("a", mDatabase.LinkTo("b"));
     mDatabase.Configure("b", Daily);
-    int runs = 0;
-    for (CmTimeSpan passed; passed < CmTimeSpan::FromDays(1); runs += static_cast<int>(mDatabase.RunTasks())) {
-        const CmTimeSpan wait = mDatabase->RunScheduledArchiving();
-        ASSERT_LE(wait, CmTimeSpan::FromMinutes(10));
-        mClock.Advance(wait);
-        passed = passed + wait;
+    for (const int day : {0, 2}) {
+        RecordArchive("Gate", day * Day, day * Day + 3);
+        std::size_t runs = 0;
+        for (CmTimeSpan passed; passed < CmTimeSpan::FromDays(1); runs += mDatabase.RunTasks()) {
+            const CmTimeSpan wait = mDatabase->RunScheduledArchiving();
+            ASSERT_LE(wait, CmTimeSpan::FromMinutes(10));
+            mClock.Advance(wait);
+            passed = passed + wait;
+        }
+        EXPECT_EQ(runs, 1u);
+        // A run while the clock is ahead does not put off the others.
+        mClock.SetWallTime(TimeOfRecord(40 * Day));
+        mDatabase->RunScheduledArchiving();
     }
-    EXPECT_EQ(runs, 1);
-    EXPECT_EQ(ListTables("b").size(), 1u);
+    EXPECT_EQ(ListTables("b").size(), 2u);
     EXPECT_THROW(mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("c")), CmDatabaseError);
     EXPECT_THAT(mDatabase.events.TakeIds(), Contains(SmEventId::TriggerArchivingFailed));
 }
