@@ -433,6 +433,28 @@ TEST_F(TimeLine, AFollowerSeesEachRecordingOnceWhereverTheClockJumps) {
 }
 
 // Records are the same if their time and payload are, so both copies of the repeated hour begin with other pictures.
+TEST_F(TimeLine, MotionIsFollowedFromTheRecordingThatASearchHasFound) {
+    constexpr std::int64_t hour = 3'600'000, length = 5000;
+    CmSlices motion;
+    for (const std::int64_t begin : {3 * hour, hour, 5 * hour}) {  // The clock was set back, and corrected.
+        if (!motion.empty()) EndSequence(), Split();
+        clock.Advance(CmTimeSpan::FromMinutes(1));
+        live->NoteArrival();
+        writer.SetMotion(begin, true);
+        writer.AddAll(Frames(begin, begin + 2 * length, 1000));
+        writer.SetMotion(begin + length, false);
+        motion.push_back(Slice(begin, begin + length));
+    }
+    std::swap(motion[0], motion[1]);
+    const CmTestReader reader = Read();
+    const CmColumnId id = reader.Id(MotionColumnName);
+    ASSERT_EQ(reader.Walk(MotionColumnName), motion);
+    ASSERT_TRUE(reader->MoveTo(reader.Id(), At(hour), SmMoveMode::Nearest));
+    EXPECT_EQ(reader->GetTimeSlice(id), motion[0]);
+    ASSERT_TRUE(reader->MoveNext(id));
+    EXPECT_EQ(reader->GetTimeSlice(id), motion[1]);
+}
+
 TEST_F(TimeLine, KeepsToOneRecordingIfTheOldTimesComeAgain) {
     live->EnableSigning();
     const CmSlices first = Frames(0, 100, 10), again = Frames(50, 150, 10);

@@ -150,7 +150,7 @@ bool CmColumnWalker::IsBeingRecorded(CmTimeStamp time) const {
 
 void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
     // The next record may begin exactly where this one ends.
-    if (time < mPiece.slice.GetBegin() || time >= mPiece.slice.GetEnd()) mPositioned = false;
+    if (time < mPiece.slice.GetBegin() || time >= mPiece.slice.GetEnd()) mPositioned = mFollows = false;
 }
 
 void CmColumnWalker::KeepPlace(SmTableKey& current) {
