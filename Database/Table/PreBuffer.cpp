@@ -24,8 +24,27 @@ std::unique_ptr<CmPreBufferBase> CmPreBufferBase::Create(pre_buffer_mode_t mode,
 
 bool CmPreBufferBase::CommitRecords(CmTimeStamp from) { return mTable.CommitRecords(from); }
 
+void CmPreBufferBase::NoteDroppedStates(CmColumnNames names, CmRecordsToWrite records) {
+    for (std::size_t i = 0; i < records.size(); ++i)
+        if (records[i].state)
+            mRunningStates.insert(names[i]);
+        else
+            mRunningStates.erase(names[i]);
+}
+
+void CmPreBufferBase::ContinueStates(CmTableWriteCursor* handle, CmTimeStamp begin) {
+    for (const std::string& name : std::exchange(mRunningStates, {})) {
+        if (CmScopedColumn(mTable, mTable.OpenTableColumn(name))->GetType() != SmColumnKind::State) continue;
+        CmRecord marker(SmRecordData{begin, begin, 0, 0, nullptr});
+        const SmRecordToWrite record{&marker, true};
+        mTable.AddRecordsToWriteCursor(handle, {&name, 1}, {&record, 1}, SmCommit::Immediately);
+    }
+}
+
 void CmNoPrebuffer::AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records, SmTrim) {
-    if (!mTable.IsBuffering()) mTable.AddRecordsToWriteCursor(handle, names, records);
+    if (mTable.IsBuffering()) return NoteDroppedStates(names, records);
+    if (!records.empty()) ContinueStates(handle, records.front().record->GetBeginTime());
+    mTable.AddRecordsToWriteCursor(handle, names, records);
 }
 
 // --- CmDiskPrebuffer ---
@@ -62,7 +81,10 @@ void CmDiskPrebuffer::SetPreBufferTime(CmTimeSpan keepTime) {
 // --- CmMemoryPrebuffer ---
 
 void CmMemoryPrebuffer::AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records, SmTrim) {
-    if (!mTable.IsBuffering()) return mTable.AddRecordsToWriteCursor(handle, names, records);
+    if (!mTable.IsBuffering()) {
+        if (!records.empty()) ContinueStates(handle, records.front().record->GetBeginTime());
+        return mTable.AddRecordsToWriteCursor(handle, names, records);
+    }
     // A batch that cannot be written would make the later commit fail, and the valid batches after it would be lost.
     mTable.CheckBatch(handle, names, records);
     if (records.empty()) return;
@@ -102,6 +124,7 @@ CmTimeStamp CmMemoryPrebuffer::WriteBatches() {
     std::deque<SmPreBufferedBatch> batches = std::exchange(mBatches, {});
     CmTimeStamp earliest = batches.front().slice.GetBegin();
     CmScopedTableWriteCursor cursor(mTable, mTable.OpenWriteCursorWithSigning());
+    ContinueStates(cursor.Get(), earliest);
     for (; !batches.empty(); batches.pop_front()) {
         const SmPreBufferedBatch& batch = batches.front();
         earliest = std::min(earliest, batch.slice.GetBegin());
@@ -118,7 +141,15 @@ void CmMemoryPrebuffer::SetPreBufferTime(CmTimeSpan keepTime) {
 }
 
 void CmMemoryPrebuffer::DropBatchesEndingBefore(CmTimeStamp time) {
-    std::erase_if(mBatches, [&](const SmPreBufferedBatch& each) { return each.slice.GetEnd() < time; });
+    std::erase_if(mBatches, [&](const SmPreBufferedBatch& each) {
+        const bool isDropped = each.slice.GetEnd() < time;
+        if (isDropped) NoteDroppedStates(each.names, each.records);
+        return isDropped;
+    });
+}
+
+void CmMemoryPrebuffer::ClearBuffer(SmClearBuffer) {
+    DropBatchesEndingBefore(CmTimeStamp(NmTimeStamp::SmStampKind::Maximum));
 }
 
 }  // namespace NmDatabase

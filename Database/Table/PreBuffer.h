@@ -11,6 +11,7 @@
 
 #include "Database/Column/TableColumn.h"
 #include "Database/Configuration/Enumerations.h"
+#include "Database/Table/NameOrder.h"
 #include "Database/Table/RecordBatch.h"
 #include "Primitives/TimeStamp/TimeSlice.h"
 
@@ -33,7 +34,7 @@ public:
     CmPreBufferBase(CmTable& table, CmTimeSpan keepTime) : mTable(table), mKeepTime(keepTime) {}
     virtual ~CmPreBufferBase() = default;
 
-    virtual void BeginBufferingRecords() {}
+    virtual void BeginBufferingRecords() { mRunningStates.clear(); }
     virtual void AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records, SmTrim trim) = 0;
     virtual void ClearBuffer(SmClearBuffer) {}
     // Returns true if there were records to commit.
@@ -44,10 +45,16 @@ public:
     CmTimeSpan GetPreBufferTime() const { return mKeepTime; }
 
 protected:
+    // A recorder tells once that motion has begun. If that record is dropped, the motion begins with the next one that
+    // is stored.
+    void NoteDroppedStates(CmColumnNames names, CmRecordsToWrite records);
+    void ContinueStates(CmTableWriteCursor* handle, CmTimeStamp begin);
+
     CmTable& mTable;
 
 private:
     CmTimeSpan mKeepTime;
+    CmNameSet mRunningStates;  // The columns whose last dropped record was "on".
 };
 
 // Drops the records that arrive while the table is buffering.
@@ -73,7 +80,7 @@ class CmMemoryPrebuffer final : public CmPreBufferBase {
 public:
     using CmPreBufferBase::CmPreBufferBase;
     void AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records, SmTrim trim) override;
-    void ClearBuffer(SmClearBuffer) override { mBatches.clear(); }
+    void ClearBuffer(SmClearBuffer) override;
     // After a failure the batches that were not written yet are gone.
     bool CommitRecords(CmTimeStamp from) override;
     void AbandonBuffer() override { mBatches.clear(); }

@@ -332,6 +332,19 @@ TEST_P(PreBuffer, KeepsTheSecondsBeforeEachEvent) {
     EXPECT_EQ(bank->GetUsedSpace(), bank.MeasureUsedSpace());
 }
 
+TEST_P(PreBuffer, KeepsMotionThatBeganBeforeIt) {
+    RecordUntil(10);
+    writer->SetMotion(10 * Second, true);
+    RecordUntil(100);
+    EXPECT_TRUE(CommitFrom(97));
+    RecordUntil(105);
+    writer->SetMotion(105 * Second, false);
+    const CmSlices motion = Walk(MotionColumnName);
+    ASSERT_EQ(motion.size(), 1u);
+    EXPECT_TRUE(Slice(95000, 97000).Contains(motion[0].GetBegin())) << testing::PrintToString(motion);
+    EXPECT_EQ(motion[0].GetEnd(), At(105000));
+}
+
 TEST_P(PreBuffer, ServesARecorderWhoseClockIsWrong) {
     for (const std::int64_t lag : {3600 * Second, -3600 * Second}) {
         recorderLag = lag;
