@@ -395,6 +395,24 @@ TEST_F(TimeLine, ASearchLeadsToTheRecordingThatComesFirstOnTheWay) {
     EXPECT_EQ(stepsToEnd(3000), 5 + 5 + 5);
 }
 
+// The clock was set back by half a second. Between two pictures, one of the other table can be nearer.
+TEST_F(TimeLine, ASearchStaysInItsTableIfTheClockWasSetBackALittle) {
+    constexpr int interval = 40;
+    for (const int begin : {0, 1513}) {
+        if (begin != 0) Split();
+        for (int time = begin; time < begin + 2000; time += interval) writer.Add(Slice(time, time + 1));
+    }
+    const CmTestReader reader = Read();
+    const CmColumnId id = reader.Id(MediaColumnName);
+    for (const int begin : {0, 1513}) {
+        ASSERT_TRUE(reader->MoveTo(id, At(begin + 1000), SmMoveMode::AtOrBefore));
+        for (int time = 1553; time < 1960; time += 9) {
+            ASSERT_TRUE(reader->MoveTo(id, At(time), SmMoveMode::AtOrBefore));
+            EXPECT_EQ(reader->GetTimeSlice(id).GetBegin(), At(time - (time - begin) % interval)) << begin;
+        }
+    }
+}
+
 // When a recording ends, it can move to a gap between earlier ones. A follower must not see those again.
 TEST_F(TimeLine, AFollowerSeesEachRecordingOnceWhereverTheClockJumps) {
     std::mt19937 random(35);

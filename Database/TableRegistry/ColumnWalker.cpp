@@ -1,5 +1,6 @@
 #include "Database/TableRegistry/ColumnWalker.h"
 
+#include <algorithm>
 #include <limits>
 #include <utility>
 
@@ -100,13 +101,19 @@ bool CmColumnWalker::MoveInTable(const Move& move) {
 bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
     mPositioned = false;
     const SmBrowsedColumn column = Describe();
-    const auto find = [&](SmRecordings recordings) {
-        return SeekAmong(mTimeLine.archives.FindTablesAt(column, time, mTimeLine.currentTable, recordings), time, mode);
+    const auto findTables = [&](SmRecordings recordings) {
+        return mTimeLine.archives.FindTablesAt(column, time, mTimeLine.currentTable, recordings);
     };
+    const std::vector<SmPlayedTable> recording = findTables(SmRecordings::Current);
+    // If a clock was set back by less than the longest interval, the tables before and after that are one recording.
+    const auto current = std::find_if(recording.begin(), recording.end(), [&](const SmPlayedTable& each) {
+        return each.place == 0 && each.first.GetBegin() <= time && time < each.last.GetEnd();
+    });
+    const bool isFound =
+        (current != recording.end() && SeekAmong({*current}, time, mode)) || SeekAmong(recording, time, mode);
     const auto interval = static_cast<std::uint64_t>(LongestInterval.GetTicks());
-    if (find(SmRecordings::Current) && (GetDistance(mPiece.slice, time) <= interval || IsBeingRecorded(time)))
-        return true;
-    return find(SmRecordings::All);
+    if (isFound && (GetDistance(mPiece.slice, time) <= interval || IsBeingRecorded(time))) return true;
+    return SeekAmong(findTables(SmRecordings::All), time, mode);
 }
 
 // Goes to the nearest record that suits the mode. If a time was recorded several times, that is the one which comes
