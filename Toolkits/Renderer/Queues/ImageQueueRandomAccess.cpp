@@ -37,11 +37,12 @@ SmRecordedFrame CmImageQueueRandomAccess::FetchFrame(std::int64_t time, TimeMatc
                                                      std::optional<TimeMatch> otherwise) {
     // While a user drags the time line, each request is soon outdated, but some must be answered.
     constexpr std::int64_t longestWithoutAnswer = 1000;
-    const auto isInterrupted = [this, before = mObserver.GetBreakCount()] {
+    const bool mustAnswer = mGivenUpSince && GetSteadyTime() - *mGivenUpSince >= longestWithoutAnswer;
+    const auto isInterrupted = [this, mustAnswer, before = mObserver.GetBreakCount()] {
         if (mObserver.GetBreakCount() != before) return true;
-        if (!mObserver.HasNewerRequest()) return false;
+        if (mustAnswer || !mObserver.HasNewerRequest()) return false;
         if (!mGivenUpSince) mGivenUpSince = GetSteadyTime();
-        return GetSteadyTime() - *mGivenUpSince < longestWithoutAnswer;
+        return true;
     };
     SmRecordedFrame frame = mProvider.GetFrame(time, match, isInterrupted);
     if (frame.result == SmPictureSearch::NoMatch && otherwise)

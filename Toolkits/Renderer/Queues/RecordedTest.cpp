@@ -152,6 +152,24 @@ TEST_F(CmRecorded, ABreakEndsDecodingOnTheWayToAPicture) {
     EXPECT_EQ(Describe(queue), "8<9<10");
 }
 
+// Each picture takes a second, and then there is a newer request.
+TEST_F(CmRecorded, WhileTheTimeLineIsDraggedARequestIsEitherAnsweredOrGivenUpAtOnce) {
+    struct SmDraggingObserver : SmTestQueueObserver {
+        explicit SmDraggingObserver(CmManualClock& manualClock) : clock(manualClock) {}
+        bool HasNewerRequest() const override {
+            clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(1));
+            return true;
+        }
+        CmManualClock& clock;
+    } observer(mClock);
+    CmImageQueuePause queue(std::make_shared<CmVideoDataProvider>(mCache), {MakeWindow()}, observer, 0,
+                            CmImageQueuePause::SmFollows::Other);
+    EXPECT_THROW(queue.MoveTo(TimeOfPicture(9)), ImBreakError);
+    EXPECT_THROW(queue.MoveTo(TimeOfPicture(19)), ImBreakError);
+    queue.MoveTo(TimeOfPicture(29));
+    EXPECT_EQ(Describe(queue), "28<29<30");
+}
+
 TEST_F(CmRecorded, APausedPictureKeepsItsOwnMask) {
     mCamera.SetMask(TimeOfPicture(11), 1, MakeGreenMask());
     mCamera.ClearMask(TimeOfPicture(12));  // Packet 11 carries picture 13.
