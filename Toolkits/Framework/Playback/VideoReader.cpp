@@ -148,7 +148,8 @@ CmVideoReader::CmEntry CmVideoReader::Remember(const std::shared_ptr<const ImDat
 }
 
 void CmVideoReader::ForgetFarEntries(std::int64_t time) {
-    while (mEntries.size() > 1) {
+    // The way to the neighbours of a record leads from there, so it must outlast a look at the next one after a gap.
+    while (mEntries.size() > 2) {
         const auto first = mEntries.begin(), last = std::prev(mEntries.end());
         const std::int64_t before = time - first->second->searchedUntil, after = last->first - time;
         if (mSize <= MostBytesRemembered && std::max(before, after) <= LongestTimeRemembered) return;

@@ -142,10 +142,15 @@ TEST(VideoReader, FindsTheNextPictureWithoutReadingAllSoundBeforeIt) {
 }
 
 TEST(VideoReader, UsesTheGroupThatWasFetchedLast) {
-    NmTesting::CmRecordedSource source({{100, 110, 120}, {200, 210}});
+    constexpr std::int64_t nextDay = 86'400'000;
+    NmTesting::CmRecordedSource source({{100, 110, 120}, {200, 210}, {nextDay}});
     CmVideoReader reader(&source);
+    EXPECT_EQ(FrameFor(reader, 210, TimeMatch::After), nextDay);
+    int moves = source.moves;
+    EXPECT_EQ(FrameFor(reader, 210, TimeMatch::AtOrBefore), 210);
+    EXPECT_EQ(source.moves, moves);
     EXPECT_EQ(FrameFor(reader, 105, TimeMatch::AtOrAfter), 110);
-    const int moves = source.moves;
+    moves = source.moves;
     EXPECT_EQ(FrameFor(reader, 115, TimeMatch::AtOrAfter), 120);
     EXPECT_EQ(source.moves, moves);
     EXPECT_EQ(FrameFor(reader, 115, TimeMatch::AtOrAfter, true), 200);

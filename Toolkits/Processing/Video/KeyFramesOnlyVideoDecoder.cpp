@@ -56,10 +56,10 @@ std::uint32_t CmKeyFramesOnlyVideoDecoder::Move(const SmMove& move) {
     const std::uint32_t status = MoveToGroup(move);
     const CmRecordPtr record = status == StatusSuccess ? Cache().ReadCurrent() : nullptr;
     if (!record) return status;
-    // A step against the order of time leads to another recording.
+    // Any other move, and a step against the order of time, can lead to another recording.
     const std::int64_t time = record->GetBeginTimeStamp(), before = std::exchange(mTime, time);
     const bool isInOrder = move.kind == SmMove::SmKind::Next ? time > before : time < before;
-    if (move.kind != SmMove::SmKind::To && !(move.IsStep() && isInOrder)) mReader->LeaveRecording();
+    if (!move.IsStep() || !isInOrder) mReader->LeaveRecording();
     return status;
 }
 
