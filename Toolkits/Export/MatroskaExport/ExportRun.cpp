@@ -97,11 +97,6 @@ bool CmExportRun::OpenSources(const CmVideoTrack::SmOptions& options, std::int64
     return true;
 }
 
-void CmExportRun::UpdateSources(const ConfigurationList& settings) {
-    UpdateSource(mVideo, settings);
-    for (SmOpenSource& audio : mAudio) UpdateSource(audio, settings);
-}
-
 bool CmExportRun::WriteNext() {
     const auto audio = std::min_element(mAudio.begin(), mAudio.end(), [](const auto& first, const auto& second) {
         return GetItemTime(first) < GetItemTime(second);

@@ -46,7 +46,6 @@ public:
     // Call this for each recording. Later sound belongs to the next one. Returns false if nothing can be written of it,
     // as long as there was no video.
     [[nodiscard]] bool OpenSources(const CmVideoTrack::SmOptions& options, std::int64_t soundEnd);
-    void UpdateSources(const ConfigurationList& settings);
     // Returns false if the recording has been written, or if an estimate has seen enough.
     [[nodiscard]] bool WriteNext();
     // Lets the file end with the items that have been written, although the span continues.

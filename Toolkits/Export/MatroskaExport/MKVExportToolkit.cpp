@@ -8,7 +8,6 @@
 #include "Toolkits/Export/MatroskaExport/OutputFile.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Configuration/Description.h"
-#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 namespace NmToolkit {
@@ -72,7 +71,6 @@ std::uint32_t CmMKVExportToolkit::Estimate(std::uint64_t& size) {
 }
 
 void CmMKVExportToolkit::Prepare(SmSearch search) {
-    mConfigurationChanged = false;
     ReportPendingBreak();
     mProgress = 0;
     mCurrentRecording = nullptr;
@@ -113,7 +111,6 @@ std::optional<std::uint64_t> CmMKVExportToolkit::Run(CmMatroskaEmitter& emitter,
 
 void CmMKVExportToolkit::WriteRecording(CmExportRun& run, const std::function<bool()>& shouldContinue) {
     while (shouldContinue()) {
-        if (mConfigurationChanged.exchange(false)) run.UpdateSources(GetPendingConfiguration());
         try {
             if (!run.WriteNext()) break;
         } catch (const ImBreakError&) {
@@ -247,8 +244,6 @@ SmOpenSource CmMKVExportToolkit::OpenRun(SmRecording& recording, const std::stri
                                          SmSearch search) {
     SmOpenSource open{std::make_unique<CmExportSource>(mSources, description), nullptr, media};
     if (!open.source->IsOpen()) return {};
-    UpdateSource(open, GetPendingConfiguration());
-
     std::set<std::string> requested{PropertyKeys::ExportDisallowed};
     if (media == SmMedia::Video) requested.insert(PropertyKeys::PrivacyMask);
     if (!open.source->Connect(requested, [this] { return mBreakRequested.load(); }))
@@ -305,17 +300,6 @@ bool CmMKVExportToolkit::IsRunEnded() {
 std::uint64_t CmMKVExportToolkit::GetProgress(std::string* text) {
     if (text != nullptr) text->clear();
     return mProgress;
-}
-
-void CmMKVExportToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
-    const NmThread::CmScopedCriticalSectionLock lock(mConfigurationSection);
-    AddLaterSettings(mPendingConfiguration, settings);
-    mConfigurationChanged = true;
-}
-
-ConfigurationList CmMKVExportToolkit::GetPendingConfiguration() {
-    const NmThread::CmScopedCriticalSectionLock lock(mConfigurationSection);
-    return mPendingConfiguration;
 }
 
 ImToolkit* CreateMKVExportToolkit(const std::string& description) { return new CmMKVExportToolkit(description); }

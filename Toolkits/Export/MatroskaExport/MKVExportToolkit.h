@@ -40,7 +40,7 @@ public:
     std::uint32_t Estimate(std::uint64_t& size) override;
     void Abort() override { EndRuns(mAbortRequested); }
     std::uint64_t GetProgress(std::string* text) override;
-    void UpdateConfigurationList(const ConfigurationList& settings) override;
+    void UpdateConfigurationList(const ConfigurationList& settings) override { mSources.Update(settings); }
     void UpdateConfiguration(const std::string& name, const std::string& value) override {
         UpdateConfigurationList({{name, value}});
     }
@@ -72,7 +72,6 @@ private:
     // Returns the estimated size of the file, or nothing if the span has no data.
     std::optional<std::uint64_t> Run(CmMatroskaEmitter& emitter, CmExportRun::SmMode mode);
     void WriteRecording(CmExportRun& run, const std::function<bool()>& shouldContinue);
-    ConfigurationList GetPendingConfiguration();
     void ReportPendingBreak();
     // Sets mStopRequested or mAbortRequested. If that ends the current run, it also interrupts the run's sources.
     void EndRuns(std::atomic<bool>& request);
@@ -109,10 +108,6 @@ private:
     NmThread::CmCriticalSection mRunSection{"CmMKVExportToolkit run"};
     // The request that ends the current run. The other one must not disturb it.
     const std::atomic<bool>* mEndRequest NM_GUARDED_BY(mRunSection) = &mStopRequested;
-
-    NmThread::CmCriticalSection mConfigurationSection{"CmMKVExportToolkit"};
-    ConfigurationList mPendingConfiguration NM_GUARDED_BY(mConfigurationSection);  // All updates so far.
-    std::atomic<bool> mConfigurationChanged = false;
 };
 
 ImToolkit* CreateMKVExportToolkit(const std::string& description);

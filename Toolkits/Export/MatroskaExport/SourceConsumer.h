@@ -25,14 +25,6 @@ struct SmOpenSource {
     std::function<SmOpenSource()> openNext = {};
 };
 
-// An update may be meant for another track, so a source that refuses it goes on as before.
-inline void UpdateSource(SmOpenSource& open, const ConfigurationList& settings) {
-    try {
-        if (open.source) open.source->GetToolkit().UpdateConfigurationList(settings);
-    } catch (const ImToolkitError&) {
-    }
-}
-
 class ImSourceConsumer {
 public:
     // Thorough finds every item. Quick is for estimates: after a long silence, it may miss a short sound.

@@ -25,6 +25,12 @@ void CmExportSourceFactory::BreakAll() {
     for (ImPlaybackSourceToolkit* source : mSources) source->Break();
 }
 
+void CmExportSourceFactory::Update(const ConfigurationList& settings) {
+    const NmThread::CmScopedCriticalSectionLock lock(mSection);
+    mUpdates.Add({settings});
+    ++mUpdateCount;
+}
+
 ImPlaybackSourceToolkit* CmExportSourceFactory::Create(const std::string& description) {
     ImToolkit* const toolkit = mFactory.CreateToolkit(description);
     auto* const source = dynamic_cast<ImPlaybackSourceToolkit*>(toolkit);
@@ -52,7 +58,24 @@ CmExportSource::~CmExportSource() {
     if (mSource != nullptr) mFactory.Delete(mSource);
 }
 
+void CmExportSource::ApplyUpdates() {
+    if (mAppliedUpdates == mFactory.mUpdateCount) return;
+    CmWaitingUpdates updates;
+    {
+        const NmThread::CmScopedCriticalSectionLock lock(mFactory.mSection);
+        updates = mFactory.mUpdates;
+        mAppliedUpdates = mFactory.mUpdateCount;
+    }
+    while (const auto update = updates.Take()) {
+        try {
+            mSource->UpdateConfigurationList(update->settings);
+        } catch (const ImToolkitError&) {  // See CmExportSourceFactory::Update.
+        }
+    }
+}
+
 bool CmExportSource::Connect(const std::set<std::string>& requested, const std::function<bool()>& isCancelled) {
+    ApplyUpdates();
     while (!isCancelled()) {
         // A source discards a Break that arrives just before its Connect, so this thread stays free to repeat it.
         std::future<void> attempt = [&] {
@@ -81,6 +104,7 @@ bool CmExportSource::Connect(const std::set<std::string>& requested, const std::
 }
 
 bool CmExportSource::MoveTo(std::int64_t time, std::int64_t end) {
+    ApplyUpdates();
     if (mSource->MoveTo(time, MoveToMode::TimeOrBefore) != StatusSuccess) return SkipTo(time);
     std::optional<std::int64_t> keyTime;
     try {
@@ -109,10 +133,14 @@ std::optional<std::int64_t> CmExportSource::FindKeyFrame(std::int64_t time, std:
 }
 
 bool CmExportSource::SkipTo(std::int64_t time) {
+    ApplyUpdates();
     return mSource->MoveTo(time, MoveToMode::TimeOrAfter) == StatusSuccess;
 }
 
-bool CmExportSource::MoveNext() { return mSource->MoveNext() == StatusSuccess; }
+bool CmExportSource::MoveNext() {
+    ApplyUpdates();
+    return mSource->MoveNext() == StatusSuccess;
+}
 
 std::unique_ptr<ImData> CmExportSource::GetData() {
     ImData* data = nullptr;
@@ -122,6 +150,7 @@ std::unique_ptr<ImData> CmExportSource::GetData() {
 }
 
 std::unique_ptr<ImData> CmExportSource::GetNextData() {
+    ApplyUpdates();
     std::unique_ptr<ImData> item;
     if (!ReadDeliverableRecord(*mSource, SmSearch::Forward, item)) return mHasDelivered ? nullptr : GetData();
     mHasDelivered = mHasDelivered || item;

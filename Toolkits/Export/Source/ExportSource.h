@@ -5,12 +5,13 @@
 //     for (bool more = source.MoveTo(begin, end); more; more = source.MoveNext())
 //         if (const auto item = source.GetData()) ...
 //
-// Threads: use a source from one thread at a time. Any thread may call CmExportSourceFactory::BreakAll.
+// Threads: use a source from one thread at a time. Any thread may call BreakAll and Update of the factory.
 // Failures: those of the inner toolkits, unchanged.
 #pragma once
 
 #include <Ostrakit/Toolkit.h>
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -20,6 +21,7 @@
 #include <vector>
 
 #include "Primitives/Lock/CriticalSection.h"
+#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Factory/ToolkitFactory.h"
 
 namespace NmToolkit {
@@ -29,6 +31,9 @@ class CmExportSourceFactory {
 public:
     // Sends one Break to each source. That is not enough for a Connect, which CmExportSource interrupts by itself.
     void BreakAll();
+    // Each source gets the update before its next call, and each later one before it connects. A source that refuses it
+    // goes on as before: it may be meant for another track, and the host's call has long returned.
+    void Update(const ConfigurationList& settings);
 
 private:
     friend class CmExportSource;
@@ -40,6 +45,8 @@ private:
     CmToolkitFactory mFactory;
     NmThread::CmCriticalSection mSection{"CmExportSourceFactory"};
     std::vector<ImPlaybackSourceToolkit*> mSources NM_GUARDED_BY(mSection);
+    CmWaitingUpdates mUpdates NM_GUARDED_BY(mSection);  // All so far.
+    std::atomic<std::uint64_t> mUpdateCount = 0;        // Written under the lock.
 };
 
 class CmExportSource {
@@ -72,10 +79,12 @@ public:
     std::unique_ptr<ImData> GetNextData();
 
 private:
+    void ApplyUpdates();
     std::optional<std::int64_t> FindKeyFrame(std::int64_t time, std::int64_t end);
 
     CmExportSourceFactory& mFactory;
     ImPlaybackSourceToolkit* const mSource;
+    std::uint64_t mAppliedUpdates = 0;  // The factory's count when the source got its updates.
     bool mHasDelivered = false;
 };
 

@@ -46,6 +46,21 @@ TEST(ExportSource, ConnectsAgainAfterAStrayBreakButNotAfterAnError) {
     EXPECT_THROW(connect(), ImNotConnectedError);
 }
 
+TEST(ExportSource, GetsAllUpdatesThatItDoesNotRefuse) {
+    CmSourceScript camera;
+    CmExportSourceFactory sources;
+    sources.Update({{"mask", camera.RefusedValue}, {"rate", "refused with the mask"}});
+    sources.Update({{"token", "first"}});
+    for (const char* token : {"second", "third"}) {
+        CmExportSource source(sources, camera.GetDescription());
+        ASSERT_TRUE(source.Connect({}, [] { return false; }));
+        sources.Update({{"token", token}});
+        EXPECT_FALSE(source.MoveNext());
+    }
+    EXPECT_EQ(camera.GetConfigurationUpdates(),
+              (ConfigurationList{{"token", "first"}, {"token", "second"}, {"token", "second"}, {"token", "third"}}));
+}
+
 TEST(ExportSource, MovesToTheGroupThatHoldsThePictureAtTheTime) {
     CmSourceScript camera;
     camera.AddRecords(MakeVideoClip({.pictures = 10, .groupLength = 5, .beginTime = 1000}));

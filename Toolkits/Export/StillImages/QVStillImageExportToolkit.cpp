@@ -9,7 +9,6 @@
 #include "Toolkits/Export/StillImages/StillImageExportConfiguration.h"
 #include "Toolkits/Export/StillImages/ToolkitPrefetchThread.h"
 #include "Toolkits/Framework/Configuration/Description.h"
-#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Playback/RecordSearch.h"
 #include "Toolkits/Storage/Source/RecordingRuns.h"
@@ -81,7 +80,6 @@ std::unique_ptr<CmExportSource> CmQVStillImageExportToolkit::Open(const std::str
     auto source = std::make_unique<CmExportSource>(mSources, description);
     if (!source->IsOpen())
         throw CmNotConnectedError<ImNotConnectedError::NotConnected>("Failed to create source toolkit.");
-    source->GetToolkit().UpdateConfigurationList(TakeConfigurationUpdates());
     if (!source->Connect({PropertyKeys::PrivacyMask, PropertyKeys::ExportDisallowed}, isCancelled)) return nullptr;
     return source;
 }
@@ -94,7 +92,6 @@ void CmQVStillImageExportToolkit::ReadPictures(const SmJob& job, std::int64_t be
 
     CmToolkitPrefetchThread reader(*source, begin, end);
     while (const std::shared_ptr<ImData> item = reader.GetNext(isCancelled)) {
-        if (mHasNewUpdates) reader.SetConfigurationUpdates(TakeConfigurationUpdates());
         std::vector<ImData*> pictures{item.get()};
         if (const auto* const vector = dynamic_cast<const ImMediaDataVector*>(item.get())) {
             const auto elements = vector->GetMediaDataVector();
@@ -187,18 +184,6 @@ std::optional<std::uint64_t> CmQVStillImageExportToolkit::EstimateImages(const S
     if (!bytes) return std::nullopt;
     return static_cast<std::uint64_t>(static_cast<double>(*bytes) *
                                       (static_cast<double>(length) / static_cast<double>(sampled)));
-}
-
-void CmQVStillImageExportToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
-    const NmThread::CmScopedCriticalSectionLock lock(mConfigurationSection);
-    AddLaterSettings(mUpdates, settings);
-    mHasNewUpdates = true;
-}
-
-ConfigurationList CmQVStillImageExportToolkit::TakeConfigurationUpdates() {
-    const NmThread::CmScopedCriticalSectionLock lock(mConfigurationSection);
-    mHasNewUpdates = false;
-    return mUpdates;
 }
 
 ImToolkit* CreateQVStillImageExportToolkit(const std::string& description) {

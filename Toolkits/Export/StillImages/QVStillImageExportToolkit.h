@@ -15,7 +15,6 @@
 #include <string>
 #include <utility>
 
-#include "Primitives/Lock/CriticalSection.h"
 #include "Toolkits/Export/Source/ExportSource.h"
 
 namespace NmToolkit {
@@ -31,7 +30,7 @@ public:
     std::uint32_t Estimate(std::uint64_t& size) override;
     void Abort() override { mState = SmState::StopAndKeep; }
     std::uint64_t GetProgress(std::string* /*text*/) override { return mProgress; }
-    void UpdateConfigurationList(const ConfigurationList& settings) override;
+    void UpdateConfigurationList(const ConfigurationList& settings) override { mSources.Update(settings); }
     void UpdateConfiguration(const std::string& name, const std::string& value) override {
         UpdateConfigurationList({{name, value}});
     }
@@ -61,17 +60,11 @@ private:
     void RequireNoVideo(const SmJob& job, const std::function<bool()>& isCancelled);
     // Returns nothing if no picture was found.
     std::optional<std::uint64_t> EstimateImages(const SmJob& job);
-    // Returns all updates so far, because each source that is opened needs them.
-    ConfigurationList TakeConfigurationUpdates();
 
     const std::string mDescription;
     CmExportSourceFactory mSources;
     std::atomic<SmState> mState = SmState::Idle;
     std::atomic<std::uint64_t> mProgress = 0;
-
-    NmThread::CmCriticalSection mConfigurationSection{"CmQVStillImageExportToolkit"};
-    ConfigurationList mUpdates NM_GUARDED_BY(mConfigurationSection);
-    std::atomic<bool> mHasNewUpdates = false;  // The open source has not got the latest.
 };
 
 ImToolkit* CreateQVStillImageExportToolkit(const std::string& description);

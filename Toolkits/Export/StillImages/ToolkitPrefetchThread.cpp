@@ -49,11 +49,6 @@ std::shared_ptr<ImData> CmToolkitPrefetchThread::GetNext(const std::function<boo
     return nullptr;
 }
 
-void CmToolkitPrefetchThread::SetConfigurationUpdates(ConfigurationList settings) {
-    const NmThread::CmScopedCriticalSectionLock lock(mSection);
-    mUpdates = std::move(settings);
-}
-
 bool CmToolkitPrefetchThread::ThreadFunction(void* /*argument*/) {
     try {
         ReadAll();
@@ -67,7 +62,6 @@ void CmToolkitPrefetchThread::ReadAll() {
     constexpr int mostSkipped = 1000;
     int skipped = 0;
     for (bool isAtItem = mSource.MoveTo(mStartTime, mEndTime); isAtItem; isAtItem = mSource.MoveNext()) {
-        ApplyConfigurationUpdates();
         const std::shared_ptr<ImData> item = mSource.GetNextData();
         if (!item && ++skipped > mostSkipped)
             throw CmStreamError<ImStreamError::Read>("Unable to get data from underlying source toolkit!");
@@ -75,15 +69,6 @@ void CmToolkitPrefetchThread::ReadAll() {
         skipped = 0;
         if (!mQueue.EnqueueBlocking(item) || item->GetEndTimeStamp() >= mEndTime) return;
     }
-}
-
-void CmToolkitPrefetchThread::ApplyConfigurationUpdates() {
-    ConfigurationList updates;
-    {
-        const NmThread::CmScopedCriticalSectionLock lock(mSection);
-        updates.swap(mUpdates);
-    }
-    if (!updates.empty()) mSource.GetToolkit().UpdateConfigurationList(updates);
 }
 
 }  // namespace NmToolkit

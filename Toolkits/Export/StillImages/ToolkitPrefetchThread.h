@@ -12,7 +12,6 @@
 #include <functional>
 #include <memory>
 
-#include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/Thread.h"
 #include "Primitives/Thread/ThreadQueue.h"
 #include "Toolkits/Export/Source/ExportSource.h"
@@ -29,23 +28,17 @@ public:
     // Waits for the next item. Returns null at the end of the data, or once isCancelled returns true. Do not call it
     // again after that, or after it has thrown.
     std::shared_ptr<ImData> GetNext(const std::function<bool()>& isCancelled);
-    // The source gets the list before the next item is read. It replaces a list that is still waiting.
-    void SetConfigurationUpdates(ConfigurationList settings);
 
 private:
     static constexpr std::size_t QueueCapacity = 10;
 
     bool ThreadFunction(void* argument) override;
     void ReadAll();
-    void ApplyConfigurationUpdates();
 
     CmExportSource& mSource;
     const std::int64_t mStartTime, mEndTime;
     NmThread::CmThreadQueue<std::shared_ptr<ImData>> mQueue{QueueCapacity};  // The last entry is null.
     std::exception_ptr mError;  // Set before the last entry is queued, and read after it was taken.
-
-    NmThread::CmCriticalSection mSection{"CmToolkitPrefetchThread"};
-    ConfigurationList mUpdates NM_GUARDED_BY(mSection);
 };
 
 }  // namespace NmToolkit

@@ -73,7 +73,6 @@ CmExportReader::CmExportReader(CmExportSourceFactory& factory, std::string sourc
 void CmExportReader::OpenSource() {
     mSource.reset();
     mSource.emplace(mFactory, LimitToRun(mDescription, mRuns[mRun]));
-    mAppliedUpdates.clear();
     if (!mSource->IsOpen())
         throw CmConfigurationError<ImConfigurationError::Invalid>(
             "Could not create source toolkit from configuration!");
@@ -83,10 +82,6 @@ template <class Call>
 bool CmExportReader::CallSource(const Call& call) {
     try {
         if (mControl.isCancelled()) return false;
-        if (ConfigurationList updates = mControl.getUpdates(); updates != mAppliedUpdates) {
-            mSource->GetToolkit().UpdateConfigurationList(updates);
-            mAppliedUpdates = std::move(updates);
-        }
         return call();
     } catch (const ImToolkitError&) {
         if (mControl.isCancelled()) return false;

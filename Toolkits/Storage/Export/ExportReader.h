@@ -38,7 +38,6 @@ struct SmExportItem {
 // What the toolkit tells a run, and what the run reports back. All are called on the run's thread.
 struct SmRunControl {
     std::function<bool()> isCancelled;
-    std::function<ConfigurationList()> getUpdates;  // All so far.
     std::function<void(std::int64_t percent)> setProgress;
 };
 
@@ -76,7 +75,6 @@ private:
     std::size_t mRun = 0;
     std::set<std::string> mProperties;
     std::optional<CmExportSource> mSource;
-    ConfigurationList mAppliedUpdates;  // To this source.
     const SmRunControl& mControl;
     const std::string mDuplicateMessage;
     bool mHasFetched = false;  // Since the last MoveTo.

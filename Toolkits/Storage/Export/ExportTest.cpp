@@ -859,7 +859,7 @@ TEST_F(StorageExport, FailsRatherThanSkipsWhatItCannotMaskOrRead) {
 }
 
 TEST_F(StorageExport, FailsIfTheSourceGoesBackInTime) {
-    const SmRunControl control{[] { return false; }, [] { return ConfigurationList(); }, {}};
+    const SmRunControl control{[] { return false; }, {}};
     mCamera.AddRecords(MakePictures(0, 5));
     CmExportSourceFactory factory;
     CmExportReader reader(factory, Camera(), {{}}, control, "");

@@ -3,14 +3,11 @@
 #include <algorithm>
 #include <utility>
 
-#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Data/ExportData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Storage/Export/BankLock.h"
 #include "Toolkits/Storage/Export/ExportWriter.h"
 #include "Toolkits/Storage/Export/SizeEstimate.h"
-
-using NmThread::CmScopedCriticalSectionLock;
 
 namespace NmToolkit {
 namespace {
@@ -52,7 +49,7 @@ const SmStorageExportSettings& CmQVKStorageExportToolkit::GetSettings() {
 }
 
 SmRunControl CmQVKStorageExportToolkit::MakeControl(std::function<bool()> isCancelled) {
-    return {std::move(isCancelled), [this] { return GetUpdates(); },
+    return {std::move(isCancelled),
             [this](std::int64_t percent) { mProgress = std::clamp<std::int64_t>(percent, 0, Complete); }};
 }
 
@@ -145,17 +142,12 @@ std::uint64_t CmQVKStorageExportToolkit::GetProgress(std::string* text) {
 }
 
 void CmQVKStorageExportToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
-    const CmScopedCriticalSectionLock lock(mUpdatesLock);
-    AddLaterSettings(mUpdates, settings);
+    mExportSources.Update(settings);
+    mEstimateSources.Update(settings);
 }
 
 void CmQVKStorageExportToolkit::UpdateConfiguration(const std::string& name, const std::string& value) {
     UpdateConfigurationList({{name, value}});
-}
-
-ConfigurationList CmQVKStorageExportToolkit::GetUpdates() {
-    const CmScopedCriticalSectionLock lock(mUpdatesLock);
-    return mUpdates;
 }
 
 ImToolkit* CreateQVKStorageExportToolkit(const std::string& description) {

@@ -37,7 +37,6 @@ private:
 
     const SmStorageExportSettings& GetSettings();
     SmRunControl MakeControl(std::function<bool()> isCancelled);
-    ConfigurationList GetUpdates();
     template <class Work>
     std::uint32_t Run(const Work& work);
     std::uint32_t RunExport(CmExportReader& reader, const std::string& missingBanks, const SmRunControl& control,
@@ -50,8 +49,6 @@ private:
     std::atomic<SmStop> mStop = SmStop::No;  // Never reset.
     std::atomic<bool> mAborted = false;
     std::atomic<std::uint64_t> mProgress = 0;
-    NmThread::CmCriticalSection mUpdatesLock{"CmQVKStorageExportToolkit"};
-    ConfigurationList mUpdates NM_GUARDED_BY(mUpdatesLock);  // All so far, because each run makes new sources.
 };
 
 ImToolkit* CreateQVKStorageExportToolkit(const std::string& description);
