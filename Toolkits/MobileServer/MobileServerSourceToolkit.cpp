@@ -293,7 +293,7 @@ std::unique_ptr<ImData> CmMobileServerSourceToolkit::HandleLiveMediadata(const R
         try {
             picture = mBuilder.BuildPicture(response, mRequestedProperties);
         } catch (const CmError& error) {
-            throw CmUnexpected(error.GetDescription());
+            throw CmDamagedItemError(error.GetDescription());
         }
         if (!picture) throw CmDamagedItemError(NM_LOCATION + ": Unable to create media data");
     }

@@ -308,10 +308,12 @@ TEST_F(MobileSource, StatusPackageReportsTheEvents) {
 }
 
 TEST_F(MobileSource, UnusablePictureDoesNotEndTheStream) {
-    Push({WriteMediaResponse({1, "junk"}), Picture(2, 2)});
-    EXPECT_THAT(ErrorOf([&] { TakeLiveData(source); }),
-                testing::MatchesRegex("Stream 0: .*: Unable to create media data"));
-    EXPECT_EQ(TimeOf(TakeLiveData(source)), 2);
+    const auto block = NmMediaProcessing::Block(UnsupportedBlock, 0, 1, 2, 2);
+    Push({WriteMediaResponse({1, "junk"}), WriteMediaResponse({2, {block.begin(), block.end()}}), Picture(3, 3)});
+    for (const char* const cause : {"Unable to create media data", "Codec type not supported"})
+        EXPECT_THAT(ErrorOf([&] { TakeLiveData(source); }),
+                    testing::AllOf(StartsWith("Stream 0: "), testing::HasSubstr(cause)));
+    EXPECT_EQ(TimeOf(TakeLiveData(source)), 3);
 }
 
 TEST_F(MobileSource, OneBreakGivesOneErrorAndStartingForgetsIt) {
