@@ -38,8 +38,7 @@ struct SmUnit {
 enum class SmFieldOrder { Progressive, TopFirst, BottomFirst };
 
 struct SmPicture {
-    // Cropped, and rounded to 8 bits. Valid until the next call of the
-    // engine. Gray has only y.
+    // Cropped, and rounded to 8 bits. Valid until the next call of the engine. Gray has only y.
     NmPixels::SmSourcePlanes planes;
     SmChroma chroma = SmChroma::Planar420;
     bool fullRange = false;  // Black is 0 and white 255, not 16 and 235.

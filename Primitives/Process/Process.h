@@ -28,11 +28,6 @@ public:
     static void SetUpperFileHandlesLimit(int limit);
 };
 
-// Returns whether the system has the features of that Windows version. Linux has everything that callers check for.
-inline bool IsSystemVersionAtLeast(std::uint32_t /*major*/, std::uint32_t /*minor*/, std::uint32_t /*servicePack*/) {
-    return true;
-}
-
 }  // namespace NmProcess
 
 // After this call, an abort ends the process immediately with a core dump, regardless of any handler that the host had

@@ -42,10 +42,6 @@ public:
     ImData* Clone() const override { return new CmSearchData(*this); }
     std::string GetText() const override { return mText; }
 
-protected:
-    CmPropertySet* GetOwnProperties() const { return mProperties.get(); }
-    void SetOwnProperties(std::unique_ptr<CmPropertySet> properties) { mProperties = std::move(properties); }
-
 private:
     NmTimeStamp::CmTimeStamp mBegin, mEnd;
     std::string mText;
