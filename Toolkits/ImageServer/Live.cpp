@@ -18,7 +18,7 @@ std::unique_ptr<ImData> ReadLiveStatus(const std::string& xml) {
     } catch (const NmError::CmError&) {
     } catch (const ImConfigurationError&) {
     }
-    throw ReadFailed("Failed to parse out of band data.");
+    throw CmDamagedItemError("Failed to parse out of band data.");
 }
 
 }  // namespace

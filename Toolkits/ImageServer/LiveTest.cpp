@@ -1,6 +1,7 @@
 #include <list>
 
 #include "Testing/Threads.h"
+#include "Toolkits/Framework/Live/DamagedItems.h"
 #include "Toolkits/Framework/Live/LiveStreamSelection.h"
 #include "Toolkits/ImageServer/SourceForTests.h"
 
@@ -186,6 +187,11 @@ TEST_F(Live, GoesOnAfterBadItems) {
         EXPECT_EQ(ReadError(), "Stream 0: GetLiveData failed: Data received from image server was corrupted!");
     EXPECT_EQ(TimeOf(TakeLiveData(*source)), 8);
     EXPECT_EQ(TimeOf(TakeLiveData(*source)), 1000);
+
+    source->StartLiveStream(nullptr);
+    ImData* data = nullptr;
+    EXPECT_EQ(AwaitLiveData(*source, data, Patience), StatusSuccess);  // This is how forks and recorders read.
+    EXPECT_EQ(TimeOf(std::unique_ptr<ImData>(data)), 8);
 }
 
 TEST(LiveQueue, AHostThatFallsBehindContinuesAtAKeyFrame) {
