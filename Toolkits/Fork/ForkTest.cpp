@@ -458,6 +458,21 @@ TEST_F(ForkOverASource, AppliesOrRefusesEachUpdateAsAWhole) {
     EXPECT_EQ(mCamera.GetConfigurationUpdates(), (ConfigurationList{{"token", "a"}}));
 }
 
+// A frozen tile may still show its last picture, which a new mask has to cover.
+TEST_F(ForkOverASource, AppliesAnUpdateThatComesWhileTheLastBranchLeaves) {
+    const auto viewer = mFork.StartBranch(), other = mFork.CreateBranch("<forward_configuration_update key='mask'/>");
+    std::size_t updates = 0;
+    for (const SmCall call : {SmCall::StopLiveStream, SmCall::Disconnect}) {
+        mCamera.Hang(call);
+        std::jthread leaving([&] { call == SmCall::Disconnect ? viewer->Disconnect() : viewer->StopLiveStream(); });
+        mCamera.AwaitCalls(call, 1);
+        other->UpdateConfiguration("mask", "1x1;1");
+        mCamera.Heal(call);
+        leaving.join();
+        EXPECT_EQ(mCamera.GetConfigurationUpdates().size(), ++updates);
+    }
+}
+
 TEST(Fork, ASelectionReachesTheSourceBetweenTwoReads) {
     const CmNamedFork fork("camera", DescribeFork(Describe("source", "exclusive", "")));
     for (CmExclusiveSource::selections = 0; CmExclusiveSource::selections == 0;) {

@@ -57,6 +57,15 @@ void CmSharedSource::SetState(SmState state) {
     mStateChanged.Broadcast();
 }
 
+// An update that came meanwhile has nobody else who applies it, and a branch may still show its last picture.
+void CmSharedSource::EndTurn(SmState state) {
+    while (mHasPendingUpdates) {
+        const CmLock unlock(mMutex, NmThread::SmInverse::Unlock);
+        ApplyPendingUpdates();
+    }
+    SetState(state);
+}
+
 void CmSharedSource::EndCycle() {
     ++mCycle;
     mConnectedBranches = mStartedBranches = 0;
@@ -120,7 +129,7 @@ void CmSharedSource::ConnectSource(const SmBranchState& branch, std::set<std::st
         ApplyPendingUpdates();
         mSource->Connect(requested, granted, static_cast<std::uint64_t>(timeout));
     });
-    SetState(error ? SmState::Idle : SmState::Connected);
+    EndTurn(error ? SmState::Idle : SmState::Connected);
     if (error) std::rethrow_exception(error);
     mGranted = std::move(granted);
 }
@@ -141,7 +150,7 @@ void CmSharedSource::Disconnect(SmBranchState& branch) {
         ApplyPendingUpdates();
         mSource->Disconnect();
     });
-    SetState(SmState::Idle);
+    EndTurn(SmState::Idle);
     if (error) std::rethrow_exception(error);
 }
 
@@ -173,8 +182,9 @@ void CmSharedSource::StartSource(SmBranchState& branch, std::shared_ptr<ImLiveSt
         if (error) CallSource(SmState::Stopping, branch, [&] { StopSource(); });
     }
     mHasStartFailed = error && !branch.breakRequested;
-    SetState(error ? SmState::Connected : SmState::Reading);
-    if (error) std::rethrow_exception(error);
+    if (!error) return SetState(SmState::Reading);
+    EndTurn(SmState::Connected);
+    std::rethrow_exception(error);
 }
 
 void CmSharedSource::StopLiveStream(SmBranchState& branch) {
@@ -188,7 +198,7 @@ void CmSharedSource::StopLiveStream(SmBranchState& branch) {
         ApplyPendingUpdates();
         StopSource();
     });
-    SetState(SmState::Connected);
+    EndTurn(SmState::Connected);
 }
 
 void CmSharedSource::StopSource() {
@@ -209,14 +219,9 @@ void CmSharedSource::Update(CmWaitingUpdates::SmUpdate update, SmUrgency urgency
         const CmLock lock(mMutex);
         mUpdates.Add(std::move(update));
         mHasPendingUpdates = true;
-        // Nobody reads the source, but a branch may still show its last picture.
         if (const SmState state = mState; state == SmState::Connected || state == SmState::Idle) {
             SetState(state == SmState::Idle ? SmState::Disconnecting : SmState::Stopping);
-            while (mHasPendingUpdates) {
-                const CmLock unlock(mMutex, NmThread::SmInverse::Unlock);
-                ApplyPendingUpdates();
-            }
-            SetState(state);
+            EndTurn(state);
         }
     }
     if (urgency == SmUrgency::Urgent) mSource->Break();
@@ -288,7 +293,7 @@ void CmSharedSource::Fail(std::exception_ptr error) {
     Attempt([&] { StopSource(); });
     Attempt([&] { mSource->Disconnect(); });
     const CmLock lock(mMutex);
-    SetState(SmState::Idle);
+    EndTurn(SmState::Idle);
 }
 
 }  // namespace NmToolkit

@@ -49,10 +49,12 @@ private:
     enum class SmState { Idle, Connecting, Connected, Starting, Reading, Stopping, Disconnecting };
 
     // Enters the state and runs `calls` without the lock, passing on the branch's Break meanwhile. Returns what they
-    // threw. The caller still has the turn afterwards, and ends it with SetState.
+    // threw. The caller still has the turn afterwards, and ends it with EndTurn.
     std::exception_ptr CallSource(SmState state, const SmBranchState& branch, const std::function<void()>& calls)
         NM_REQUIRES(mMutex);
     void SetState(SmState state) NM_REQUIRES(mMutex);
+    // Applies what waits, and then enters Connected or Idle.
+    void EndTurn(SmState state) NM_REQUIRES(mMutex);
     void EndCycle() NM_REQUIRES(mMutex);
     void ConnectSource(const SmBranchState& branch, std::set<std::string> requested, std::int64_t timeout)
         NM_REQUIRES(mMutex);
