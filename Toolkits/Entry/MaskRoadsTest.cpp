@@ -231,6 +231,27 @@ private:
     const CmNamedFork mFork;
 };
 
+// A search server, and index clients for it.
+class CmIndexing {
+public:
+    CmIndexing() {
+        std::string server = ReadDescriptionFromPage("metadata-search.md", 0), response;
+        const std::string database = "values.db";
+        mService =
+            Create<ImServiceToolkit>(server.replace(server.find(database), database.size(), mFolder / "values.db"));
+        mService->ProcessRequest("<start_server/>", response);
+    }
+    static std::string DescribeClient(const std::string& camera) {
+        std::string index = ReadDescriptionFromPage("metadata-search.md", 1);
+        const std::size_t source = index.rfind("<toolkit"), end = index.find("</toolkit>") + 10;
+        return index.replace(source, end - source, camera);
+    }
+
+private:
+    const CmTemporaryFolder mFolder;
+    std::shared_ptr<ImServiceToolkit> mService;
+};
+
 const std::string ImposedLater = "name='Privacy_Mask' value='1x1;0' value_update_key='mask'";
 
 TEST(MaskRoads, ToLateBranchesOfAForkAfterAnUpdate) {
@@ -239,10 +260,12 @@ TEST(MaskRoads, ToLateBranchesOfAForkAfterAnUpdate) {
         DescribeFork("<get_branch>" +
                      DescribeFork("<max_queue_length>50</max_queue_length><buffer_current_gop/>" + Chain(imposing)) +
                      "<forward_configuration_update key='mask'/></get_branch>");
+    const CmIndexing indexing;
     // Pictures into which the old mask was drawn are dropped.
     const std::tuple<const char*, std::string, bool (*)(const ImData&), std::size_t> cases[] = {
         {"coded", Chain(imposing), CarriesMask, 14},
         {"coded, with a fork inside", Stage("set_property", "name='label' value='x'", innerFork), CarriesMask, 14},
+        {"coded, through an index client", indexing.DescribeClient(Chain(imposing)), CarriesMask, 14},
         {"decoded", Stage("video_decoder", "", imposing), IsMaskDrawn, 0},
         {"decoded, with a fork inside", Stage("video_decoder", "", innerFork), IsMaskDrawn, 0},
         {"decoded, but not masked yet", Stage("video_decoder", "apply_privacy_mask='false'", imposing), CarriesMask,
@@ -386,18 +409,9 @@ TEST(MaskRoads, ToWhatARecorderHandsOver) {
 }
 
 TEST(MaskRoads, ToAnIndexedStream) {
-    const CmTemporaryFolder folder;
-    std::string server = ReadDescriptionFromPage("metadata-search.md", 0);
-    const std::string database = "values.db";
-    const auto service =
-        Create<ImServiceToolkit>(server.replace(server.find(database), database.size(), folder / "values.db"));
-    std::string response;
-    service->ProcessRequest("<start_server/>", response);
-
+    const CmIndexing indexing;
     const CmMaskedCamera camera;
-    std::string index = ReadDescriptionFromPage("metadata-search.md", 1);
-    const std::size_t source = index.rfind("<toolkit"), end = index.find("</toolkit>") + 10;
-    const auto client = Create<ImLiveSourceToolkit>(index.replace(source, end - source, camera.Describe()));
+    const auto client = Create<ImLiveSourceToolkit>(indexing.DescribeClient(camera.Describe()));
     std::set<std::string> provided;
     client->Connect({PropertyKeys::PrivacyMask}, provided, Patience);
     client->StartLiveStream(nullptr);

@@ -135,6 +135,15 @@ void CmIndexSourceToolkit::UpdateConfiguration(const std::string& name, const st
     UpdateConfigurationList({{name, value}});
 }
 
+SmHeldMasks CmIndexSourceToolkit::GetHeldMasks() {
+    if (auto* const source = dynamic_cast<ImHeldMasksSource*>(mInner)) mMasks = source->GetHeldMasks();
+    return mMasks;
+}
+
+void CmIndexSourceToolkit::ApplyMaskingValues(const ConfigurationList& settings) {
+    if (auto* const source = dynamic_cast<ImHeldMasksSource*>(mInner)) source->ApplyMaskingValues(settings);
+}
+
 void CmIndexSourceToolkit::QueueIndexUpdates() {
     for (; !mPendingIndexUpdates.empty(); mPendingIndexUpdates.pop_front()) {
         const auto& [key, value] = mPendingIndexUpdates.front();

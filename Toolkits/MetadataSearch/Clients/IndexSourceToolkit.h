@@ -19,12 +19,13 @@
 
 #include "Primitives/Lock/CriticalSection.h"
 #include "Toolkits/Framework/Factory/ToolkitFactory.h"
+#include "Toolkits/Framework/Live/HeldMasks.h"
 #include "Toolkits/MetadataSearch/Clients/IndexFeeder.h"
 #include "Toolkits/MetadataSearch/Collection/SearchEngineServerCollections.h"
 
 namespace NmToolkit {
 
-class CmIndexSourceToolkit : public ImLiveSourceToolkit {
+class CmIndexSourceToolkit : public ImLiveSourceToolkit, public ImHeldMasksSource {
 public:
     // The description is read at each Connect. The registry must outlive the toolkit.
     CmIndexSourceToolkit(std::string description, CmSearchEngineServerCollections& registry)
@@ -43,6 +44,9 @@ public:
     void UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSelection> selection) override;
     void StopLiveStream() override;
     std::uint32_t GetLiveData(ImData*& data, std::int64_t timeout) override;
+
+    SmHeldMasks GetHeldMasks() override;
+    void ApplyMaskingValues(const ConfigurationList& settings) override;
 
 private:
     void CreateInnerSource();
@@ -75,6 +79,8 @@ private:
     NmThread::CmCriticalSection mSection{"CmIndexSourceToolkit"};
     ImLiveSourceToolkit* mInner = nullptr;  // Owned by mFactory. Null unless connected or connecting.
     std::shared_ptr<CmDataQueue> mQueue;
+
+    SmHeldMasks mMasks;  // Those of the latest inner source.
 
     std::unique_ptr<CmIndexFeeder> mFeeder;  // Null unless the live stream is started.
     std::unique_ptr<ImData> mHeldItem;
