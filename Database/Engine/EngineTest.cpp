@@ -1971,6 +1971,29 @@ TEST(EngineWithManyArchives, AddsRemovesAndJudgesThemWhileOthersWork) {
     EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), SizeIs(archives + 1));
 }
 
+TEST_P(Engine, TimeRangesCoverWhatIsBeingSplit) {
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    std::atomic<int> written = 0;
+    const auto writer = std::async(std::launch::async, [&] {
+        while (written < 50) {
+            recorder.Write(written, written + 1);
+            ++written;
+            db.Split("Gate");
+        }
+    });
+    while (written < 50 && !HasFailure()) {
+        const CmTimeStamp end = TimeOfRecord(written);
+        CmDatabase::CmTimeSlices ranges[3], inner;
+        const NmTimeStamp::CmTimeSlice all{TimeOfRecord(0), TimeOfRecord(100)};
+        CmTable& table = recorder.GetTable();
+        db->Public_GetTimeRangesOfColumn(table, MediaColumnName, SmRangeSource::Columns, ranges[0]);
+        db->Public_GetTimeRangesOfColumnInTimeRange(table, MediaColumnName, SmRangeSource::Columns, all, ranges[1]);
+        db->Public_GetTimeRangesOfColumnExt(table, MediaColumnName, ranges[2], inner);
+        for (const auto& each : ranges) EXPECT_GE(each.empty() ? TimeOfRecord(0) : each.back().GetEnd(), end);
+    }
+    writer.wait();
+}
+
 TEST_P(Engine, AReaderSeesEachRecordOnceWhileEverythingElseGoesOn) {
     constexpr int count = 300;
     db.configuration.tableSplit.maxTime = CmTimeSpan::FromSeconds(20);

@@ -6,6 +6,7 @@
 #include "Database/Errors/CodedErrors.h"
 
 using NmError::CmError;
+using NmThread::CmScopedCriticalSectionLock;
 
 namespace NmDatabase {
 
@@ -43,10 +44,11 @@ void CmTableArchives::ClearBuffer(CmTable& table, SmClearBuffer clear) {
     }
 }
 
-// --- Time ranges ---
+// --- Time ranges. A split between the two questions would hide what the table has held. ---
 
 bool CmTableArchives::GetTimeRangesOfColumn(CmTable& table, const std::string& column, SmRangeSource source,
                                             CmTimeSlices& ranges) {
+    const CmScopedCriticalSectionLock noSplit(table.GetLock());
     ranges.clear();
     if (column.empty())
         mMap.GetArchiveTimeSlicesOfTable(table.GetName(), source, ranges);
@@ -59,6 +61,7 @@ bool CmTableArchives::GetTimeRangesOfColumn(CmTable& table, const std::string& c
 
 bool CmTableArchives::GetTimeRangesOfColumnInTimeRange(CmTable& table, const std::string& column, SmRangeSource source,
                                                        const CmTimeSlice& range, CmTimeSlices& ranges) {
+    const CmScopedCriticalSectionLock noSplit(table.GetLock());
     ranges.clear();
     if (column.empty())
         mMap.GetArchiveTimeSlicesInTimeRange(table.GetName(), source, range, ranges);
@@ -77,6 +80,7 @@ bool CmTableArchives::GetTimeRangesOfColumnInTimeRange(CmTable& table, const std
 
 bool CmTableArchives::GetTimeRangesOfColumnExt(CmTable& table, const std::string& column, CmTimeSlices& ranges,
                                                CmTimeSlices& innerRanges) {
+    const CmScopedCriticalSectionLock noSplit(table.GetLock());
     ranges.clear();
     innerRanges.clear();
     if (column.empty()) return false;
@@ -90,15 +94,12 @@ bool CmTableArchives::GetTimeRangesOfColumnExt(CmTable& table, const std::string
 }
 
 std::vector<SmRecordedTable> CmTableArchives::GetRecordedTables(CmTable& table) {
-    // A split that comes between the two questions turns what the table has now into an archive.
-    for (;;) {
-        const std::uint64_t splits = table.GetSplitCount();
-        std::vector<SmRecordedTable> tables = mMap.GetRecordedTables(table.GetName());
-        const SmFirstAndLastRecord own = table.FindOuterRecords(MediaColumnName);
-        const CmTimeSlice slice(own.firstRecord.GetBegin(), own.lastRecord.GetEnd());
-        if (slice.IsValid()) tables.push_back({table.GetRecordingTime(), slice, own.lastRecord.GetBegin()});
-        if (table.GetSplitCount() == splits) return tables;
-    }
+    const CmScopedCriticalSectionLock noSplit(table.GetLock());
+    std::vector<SmRecordedTable> tables = mMap.GetRecordedTables(table.GetName());
+    const SmFirstAndLastRecord own = table.FindOuterRecords(MediaColumnName);
+    const CmTimeSlice slice(own.firstRecord.GetBegin(), own.lastRecord.GetEnd());
+    if (slice.IsValid()) tables.push_back({table.GetRecordingTime(), slice, own.lastRecord.GetBegin()});
+    return tables;
 }
 
 }  // namespace NmDatabase

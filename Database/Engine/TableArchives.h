@@ -1,7 +1,7 @@
 // A live table together with its archives, which the archive map knows.
 //
-// A split turns records of the live table into an archive at any time, so each operation has to reach both. It takes
-// the lock of the map and that of the table one after the other. Thread-safe. Failures throw NmError::CmError.
+// A split turns records of the live table into an archive at any time, so each operation has to reach both.
+// Thread-safe. Failures throw NmError::CmError.
 #pragma once
 
 #include <string>
