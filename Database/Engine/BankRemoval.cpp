@@ -86,6 +86,8 @@ void CmBankOperations::RetireBank(ImStorageBank& bank, SmBankState next, SmBankF
     }
     mContext.archiveMap.RemoveArchivesOfBank(&bank);
     mContext.tables.RemoveTablesOfBank(&bank);
+    // Operations that have failed meanwhile may have left tables to the next disk check.
+    mContext.waitingTables.RemoveBank(bank.GetDirectory());
     mContext.archiveMap.FlushArchiveChangeEvents();
     mContext.scheduleMonitor.TriggerCheck();
 

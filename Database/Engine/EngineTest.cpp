@@ -1879,6 +1879,37 @@ TEST_P(Engine, ASplitThatCannotBeTakenBackLosesNothing) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));
 }
 
+TEST_P(Engine, ACameraWhoseDiskDiesDuringASplitCanBeRecordedElsewhere) {
+    // After the live table's folder has moved away, the bank is removed, and the disk refuses every move.
+    struct SmDyingDisk : CmForwardingFiles {
+        explicit SmDyingDisk(CmDatabase& engine, const std::string& path) : database(engine), bank(path) {}
+        int Rename(const char* source, const char* target, unsigned flags) override {
+            if (!std::exchange(moved, moved || std::string_view(target).ends_with("_TEMP")) ||
+                !fs::is_directory(source))
+                return mNext.Rename(source, target, flags);
+            if (!removal.valid()) {
+                removal =
+                    std::async(std::launch::async, [this] { database.Public_RemoveBank(bank, SmBankFiles::Keep); });
+                while (database.Public_ListBanks().size() == 2) std::this_thread::yield();
+            }
+            errno = EIO;
+            return -1;
+        }
+        CmDatabase& database;
+        const std::string bank;
+        bool moved = false;
+        std::future<void> removal;
+    };
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    db.Record("Gate", "a", 0, 3);
+    {
+        SmDyingDisk disk(*db, db.GetPath("a"));
+        EXPECT_THROW(db.Split("Gate"), CmError);
+        disk.removal.get();
+    }
+    EXPECT_EQ(FailureOf([&] { db.Record("Gate", "b", 3, 5); }), "no error");
+}
+
 TEST_P(Engine, ReportsASplitThatFailsAtADiskCheck) {
     struct SmUnmovableFolders : CmForwardingFiles {
         int Rename(const char* source, const char* target, unsigned flags) override {
