@@ -151,6 +151,8 @@ public:
     // These cameras are stored with the stickers, until their recordings in the banks that were away are gone.
     void NoteDeletedCamera(const std::string& camera, const std::vector<std::string>& missingBanks);
     void ForgetDeletedCamera(const SmDeletedCamera& camera);
+    // Forgets all cameras of the bank.
+    void ForgetDeletedCameras(const NmFile::CmDirectory& bank);
     // Returns nothing before AreStickersInitialized.
     std::vector<SmDeletedCamera> GetDeletedCameras(const NmFile::CmDirectory& bank) const;
     // Does without a client's SetStickers if all stickers have been restored. Returns AreStickersInitialized.

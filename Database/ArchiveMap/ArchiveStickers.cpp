@@ -237,6 +237,12 @@ void CmArchiveMap::ForgetDeletedCamera(const SmDeletedCamera& camera) {
     if (mDeletedCameras.erase(camera) != 0) ++mStickerRevision;
 }
 
+void CmArchiveMap::ForgetDeletedCameras(const NmFile::CmDirectory& bank) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const auto isThere = [&](const SmDeletedCamera& each) { return NmFile::CmDirectory(each.bank) == bank; };
+    if (std::erase_if(mDeletedCameras, isThere) != 0) ++mStickerRevision;
+}
+
 std::vector<SmDeletedCamera> CmArchiveMap::GetDeletedCameras(const NmFile::CmDirectory& bank) const {
     std::vector<SmDeletedCamera> cameras;
     const CmScopedCriticalSectionLock lock(mLock);

@@ -12,8 +12,7 @@ void CmBankOperations::RemoveBank(const CmDirectory& directory, SmBankFiles file
     WrapErrors<CmDatabaseError>(NM_LOCATION, "Error removing bank from database!", SmErrorKind::RemoveBank,
                                 [&] { RemoveBankInternal(directory, SmBankState::Absent, files); });
     // Another disk may take its place, with recordings of its own.
-    for (const SmDeletedCamera& each : mContext.archiveMap.GetDeletedCameras(directory))
-        mContext.archiveMap.ForgetDeletedCamera(each);
+    mContext.archiveMap.ForgetDeletedCameras(directory);
     mContext.stickerStore.SaveStickers();
 }
 

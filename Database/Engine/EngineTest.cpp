@@ -1839,6 +1839,22 @@ TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {
     db->Public_AddBank(db.Describe("b"));
     EXPECT_EQ(db.Read("Yard"), Numbers(0, 3));
 
+    // The same after a restart, before any client has sent its stickers.
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Yard", "a", 3, 4);
+    db->Public_DeleteTable("Yard", Everything);
+    db.Start({"a"});
+    SmBankInfo away = db.Describe("b");
+    away.openInBackground = true;
+    db->Public_AddBank(away);
+    db->Public_RemoveBank(db.GetPath("b"), SmBankFiles::Keep);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->Public_AddBank(db.Describe("b"));
+    db->Public_SetStickers({});
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Yard"), Numbers(0, 3));
+
     // A recorder is faster than the disk check after a restart.
     db.Record("Roof", "b", 0, 3);
     fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
