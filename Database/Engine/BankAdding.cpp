@@ -280,32 +280,34 @@ void CmBankOperations::RegisterTables(ImStorageBank& bank, SmRecoveredBank& reco
         }
         if (archives.size() < TablesInPortion && next != recovered.tables.end()) continue;
         NmThread::GiveWay();
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
         AddTables(bank, std::exchange(archives, {}));
     }
-    const CmScopedCriticalSectionLock lock(mContext.mainLock);
     AddTables(bank, std::move(recovered.tables));
     mContext.banks.CompleteArrival(bank);
 }
 
-void CmBankOperations::AddTables(ImStorageBank& bank, CmNewTables&& tables) {
-    if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank) return;  // It has been removed again.
+CmTableList CmBankOperations::AddTables(ImStorageBank& bank, CmNewTables&& tables) {
     CmTableList added, archives;
-    for (auto& [name, table] : tables) {
-        mContext.waitingTables.Remove(bank.GetDirectory(), name);
-        if (mContext.tables.HasTable(name)) {
-            // Another bank has a table of this name, so RecoverTables decides what becomes of the two.
-            mContext.waitingTables.Add(bank.GetDirectory(), name, {.wait = SmTableWait::ForDisk});
-            continue;
+    {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank) return {};  // It has been removed again.
+        for (auto& [name, table] : tables) {
+            mContext.waitingTables.Remove(bank.GetDirectory(), name);
+            if (mContext.tables.HasTable(name)) {
+                // Another bank has a table of this name, so RecoverTables decides what becomes of the two.
+                mContext.waitingTables.Add(bank.GetDirectory(), name, {.wait = SmTableWait::ForDisk});
+                continue;
+            }
+            const CmTablePtr& shared = added.emplace_back(mContext.tables.AddTable(name, std::move(table)));
+            if (!shared->IsLiveTable()) archives.push_back(shared);
         }
-        const CmTablePtr& shared = added.emplace_back(mContext.tables.AddTable(name, std::move(table)));
-        if (!shared->IsLiveTable()) archives.push_back(shared);
+        mContext.archiveMap.AddArchiveTablesFromColumnBanks(archives);
     }
-    mContext.archiveMap.AddArchiveTablesFromColumnBanks(archives);
     // The bank has been added by now. If a row cannot be written, that must not be reported as a failure to add it.
     for (const CmTablePtr& table : added)
         if (mLifeCycle.ApplyPostponedOfflineConfigurationOfTable(*table))
-            Attempt([&] { mContext.catalogue.UpdateTableDatabaseData(*table); });
+            Attempt([&] { mLifeCycle.UpdateTableDatabaseData(*table); });
+    return added;
 }
 
 }  // namespace NmDatabase

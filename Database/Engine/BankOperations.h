@@ -93,8 +93,8 @@ private:
     // Adds the tables that wait for their disk or their repair to the list.
     void QueueTables(const ImStorageBank& bank, const SmRecoveredBank& recovered);
     void RegisterTables(ImStorageBank& bank, SmRecoveredBank& recovered);
-    // A table whose name is taken is left to RecoverTables.
-    void AddTables(ImStorageBank& bank, CmNewTables&& tables) NM_REQUIRES(mContext.mainLock);
+    // Returns the tables that clients can find now. One whose name is taken is left to RecoverTables.
+    CmTableList AddTables(ImStorageBank& bank, CmNewTables&& tables);
 
     // --- TableRecovery.cpp ---
     // Tries the tables that wait for the bank's disk again, and decides between tables of two banks with one name.

@@ -189,26 +189,26 @@ TEST_P(Engine, PostponesASplitWhileTheMainLockIsBusy) {
     EXPECT_THAT(Archives(), SizeIs(1));
 }
 
-// Every look-up of a table takes the main lock, so a change of one table on a slow disk would stall all other cameras.
+// Counts how often somebody waits for the disk with the main lock, and without it. Every look-up of a table takes that
+// lock, so a change of one table on a slow disk would stall all other cameras.
+struct SmWatchedDisk : CmForwardingFiles {
+    explicit SmWatchedDisk(NmThread::CmCriticalSection& lock) : mainLock(lock) {}
+    int Sync(int file) override { return Look(), mNext.Sync(file); }
+    int Remove(int folder, const char* name, int flags) override { return Look(), mNext.Remove(folder, name, flags); }
+    void Look() {
+        const std::lock_guard onlyOne(looking);  // Syncs may come at the same time.
+        std::thread([this] {
+            const bool entered = mainLock.TryEnter();
+            if (entered) mainLock.Leave();
+            ++(entered ? free : blocked);
+        }).join();
+    }
+    NmThread::CmCriticalSection& mainLock;
+    std::mutex looking;
+    int free = 0, blocked = 0;
+};
+
 TEST_P(Engine, WaitsForTheDiskWithoutTheMainLock) {
-    struct SmDisk : CmForwardingFiles {
-        explicit SmDisk(NmThread::CmCriticalSection& lock) : mainLock(lock) {}
-        int Sync(int file) override { return Look(), mNext.Sync(file); }
-        int Remove(int folder, const char* name, int flags) override {
-            return Look(), mNext.Remove(folder, name, flags);
-        }
-        void Look() {
-            const std::lock_guard onlyOne(looking);  // Syncs may come at the same time.
-            std::thread([this] {
-                const bool entered = mainLock.TryEnter();
-                if (entered) mainLock.Leave();
-                ++(entered ? free : blocked);
-            }).join();
-        }
-        NmThread::CmCriticalSection& mainLock;
-        std::mutex looking;
-        int free = 0, blocked = 0;
-    };
     db.configuration.tableSplit.maxTime = CmTimeSpan::FromSeconds(10);
     Restart();
     db.Configure("a", db.LinkTo("b"));
@@ -235,11 +235,31 @@ TEST_P(Engine, WaitsForTheDiskWithoutTheMainLock) {
          }},
         {"Delete", [&] { recorder.reset(), db->Public_DeleteTable("Gate", Everything); }}};
     for (const auto& operation : operations) {
-        SmDisk disk(db->GetMainLock());
+        SmWatchedDisk disk(db->GetMainLock());
         operation.run();
         EXPECT_GT(disk.free, 0) << operation.name;
         EXPECT_EQ(disk.blocked, 0) << operation.name;
     }
+}
+
+TEST_P(Engine, ABankArrivesWithoutTheMainLock) {
+    db.Record("Gate", "a", 0, 3);
+    db.Record("Door", "a", 0, 3);
+    db.Stop();
+    WriteText(db.GetPath("a") + "/Door/" + RepairFileName, "Door");
+    fs::remove(db.GetPath("a") + "/" + CacheFileName);
+    fs::remove_all(db.folder / "catalogue");
+    db.Start({"b"});
+    db.ConfigureTable("Gate", "<description>Main gate</description>");
+    {
+        SmWatchedDisk disk(db->GetMainLock());
+        db->Public_AddBank(db.Describe("a"));
+        db.RunRepairs();
+        EXPECT_GT(disk.free, 0);
+        EXPECT_EQ(disk.blocked, 0);
+    }
+    EXPECT_EQ(db->Public_GetConfigurationOfTable("Gate").description, "Main gate");
+    EXPECT_EQ(db.Read("Door"), Numbers(0, 3));
 }
 
 TEST_P(Engine, MovingABankWaitsForASplit) {

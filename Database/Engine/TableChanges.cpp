@@ -159,7 +159,6 @@ void CmTableChanges::MoveTableToOtherBankInternal(const std::string& name, const
         } catch (const CmError&) {
             if (moved) {
                 mLifeCycle.DiscardNewTable(*moved);
-                const CmScopedCriticalSectionLock lock(mContext.mainLock);
                 if (!table->IsActive()) mLifeCycle.ReloadTable(*table);
             }
             throw;

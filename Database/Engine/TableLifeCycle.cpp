@@ -87,13 +87,15 @@ void CmTableLifeCycle::DeleteUnregisteredTable(CmTable& table) {
     Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank->GetName(), name); });
 }
 
+void CmTableLifeCycle::ExchangeTable(const CmTable& old, std::unique_ptr<CmTable>&& table) {
+    const CmScopedCriticalSectionLock lock(mContext.mainLock);
+    mContext.CheckBankIsInUse(*table);
+    const CmTablePtr removed = mContext.tables.RemoveTable(old.GetName());
+    mContext.tables.AddTable(old.GetName(), std::move(table));
+}
+
 void CmTableLifeCycle::ReplaceTable(CmTable& old, std::unique_ptr<CmTable>&& table) {
-    {
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
-        mContext.CheckBankIsInUse(*table);
-        const CmTablePtr removed = mContext.tables.RemoveTable(old.GetName());
-        mContext.tables.AddTable(old.GetName(), std::move(table));
-    }
+    ExchangeTable(old, std::move(table));
     DeleteUnregisteredTable(old);
 }
 
@@ -215,17 +217,20 @@ void CmTableLifeCycle::AbandonTable(CmTable& table) {
 void CmTableLifeCycle::ReloadTable(CmTable& table) {
     const std::string name = table.GetName();
     const SmTableConfiguration configuration = table.GetConfiguration();
-    AbandonTable(table);
-    Attempt([&] {
-        ImStorageBank& bank = mContext.banks.FindExistingBank(table.GetParentPath());
+    table.ReleaseAndDeactivate();
+    try {
+        ImStorageBank& bank = GetBankOfTable(table);
+        bank.DetachTableBank(name);
         const std::shared_ptr<CmTableBank> tableBank = bank.CreateTableBankFromRepair(name);
         tableBank->ApplyConfiguration(configuration);
         std::unique_ptr<CmTable> fresh = mContext.CreateTable(tableBank);
         SmRepairInfo unwatched;
         fresh->RefreshColumnBanks(unwatched);
-        mContext.tables.AddTableOfBank(name, std::move(fresh), tableBank, bank);
-        mContext.waitingTables.Remove(bank.GetDirectory(), name);
-    });
+        bank.AttachTableBank(tableBank);
+        ExchangeTable(table, std::move(fresh));
+    } catch (const CmError&) {
+        AbandonTable(table);
+    }
 }
 
 // --- Configuration ---

@@ -77,7 +77,7 @@ public:
     // Takes a table out of use without touching its folder, which the next disk check examines.
     void AbandonTable(CmTable& table);
     // Replaces a table that a failure has deactivated by a new object for the same folder, so that clients can open it
-    // again. If that fails too, the next disk check tries again. The caller holds the main lock.
+    // again. If that fails too, the next disk check tries again. The caller has reserved the name.
     void ReloadTable(CmTable& table);
 
     // --- Configuration ---
@@ -103,6 +103,8 @@ public:
     void ChangeTable(CmTable& table, RecoveryAction action, const std::function<void()>& change);
 
 private:
+    // The new table stays with the caller if this throws.
+    void ExchangeTable(const CmTable& old, std::unique_ptr<CmTable>&& table);
     std::vector<NmFile::CmDirectory> SelectRepairs(const CmTable& named, std::uint16_t options) const;
     template <class Create>
     std::unique_ptr<CmTable> CreateUnregisteredTable(ImStorageBank& bank, const std::string& name,

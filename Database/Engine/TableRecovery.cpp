@@ -52,12 +52,10 @@ void CmBankOperations::RecoverTables(ImStorageBank& bank) {
             else
                 isAnyRenamed |= GiveUpName(bank, *table, *other, waiting[name].failures, scope);
         }
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
-        for (const auto& each : tables)
+        for (const CmTablePtr& table : AddTables(bank, std::move(tables)))
             mContext.events.PostEvent(bank.CreateEventWithDetails(
-                each.first, {}, {}, SmEventId::BankLoadingProgress, SmSeverity::Info,
-                "Table '" + each.first + "' of bank '" + bank.GetPath() + "' can be used again."));
-        AddTables(bank, std::move(tables));
+                table->GetName(), {}, {}, SmEventId::BankLoadingProgress, SmSeverity::Info,
+                "Table '" + table->GetName() + "' of bank '" + bank.GetPath() + "' can be used again."));
     }
     PlayWaitingTables(bank);
     mRepair.RepairBank(directory);

@@ -144,12 +144,11 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
     table->GetTableBank()->UnmarkRepair();
     mContext.catalogue.UpdateTableDatabase(*table, RecoveryAction::None);
 
+    bank.AttachTableBank(tableBank);
     {
         const NmThread::CmScopedCriticalSectionLock lock(mContext.mainLock);
-        if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank)
-            NM_THROW(CmError, "Bank '" + bank.GetPath() + "' is unavailable!");
-        mContext.archiveMap.AddArchiveTableFromColumnBanks(
-            camera, mContext.tables.AddTableOfBank(name, std::move(table), tableBank, bank));
+        mContext.CheckBankIsInUse(*table);
+        mContext.archiveMap.AddArchiveTableFromColumnBanks(camera, mContext.tables.AddTable(name, std::move(table)));
     }
     if (const CmTablePtr live = mContext.tables.FindTable(camera)) live->ContinueChain(chainLink);
     return true;

@@ -167,7 +167,6 @@ void CmTableSplitter::SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable>
         mLifeCycle.AbandonTable(archive);
         mContext.waitingTables.Add(live->GetParentPath(), temporaryName, {.wait = SmTableWait::ForDisk});
     } else {
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
         // A change may deactivate the table too, but it does so on purpose.
         if (!done && !live->IsActive()) mLifeCycle.ReloadTable(*live);
         // If the bank is being removed, the new archive goes with it. The caller must not believe that it was kept.

@@ -62,15 +62,6 @@ std::shared_ptr<CmTable> CmTableManager::AddTable(const std::string& name, std::
     return mTables.try_emplace(name, std::move(table)).first->second;
 }
 
-std::shared_ptr<CmTable> CmTableManager::AddTableOfBank(const std::string& name, std::unique_ptr<CmTable> table,
-                                                        std::shared_ptr<CmTableBank> tableBank,
-                                                        ImStorageBank& storageBank) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    std::shared_ptr<CmTable> registered = AddTable(name, std::move(table));
-    storageBank.AttachTableBank(std::move(tableBank));
-    return registered;
-}
-
 std::shared_ptr<CmTable> CmTableManager::RemoveTable(const std::string& name) {
     const CmScopedCriticalSectionLock lock(mLock);
     const auto node = mTables.extract(name);

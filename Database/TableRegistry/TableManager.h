@@ -21,7 +21,6 @@
 namespace NmDatabase {
 
 class CmTable;
-class CmTableBank;
 class ImStorageBank;
 
 using CmTableList = std::list<std::shared_ptr<CmTable>>;
@@ -62,11 +61,8 @@ public:
     std::shared_ptr<CmTable> FindTable(const std::string& name) const override;
     std::shared_ptr<CmTable> FindExistingTable(const std::string& name) const override;
 
-    // Both return the registered table. If the name is taken, that is the earlier one and the new one is destroyed.
+    // Returns the registered table. If the name is taken, that is the earlier one and the new one is destroyed.
     std::shared_ptr<CmTable> AddTable(const std::string& name, std::unique_ptr<CmTable> table);
-    // Also attaches the table bank to the storage bank. If that fails, the table stays registered.
-    std::shared_ptr<CmTable> AddTableOfBank(const std::string& name, std::unique_ptr<CmTable> table,
-                                            std::shared_ptr<CmTableBank> tableBank, ImStorageBank& storageBank);
     // Returns null if there is no such table.
     std::shared_ptr<CmTable> RemoveTable(const std::string& name);
     std::vector<std::shared_ptr<CmTable>> RemoveTablesOfBank(const ImStorageBank* bank);
