@@ -140,14 +140,18 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
     return true;
 }
 
-// A client has deleted these cameras while the bank was away. What was recorded after that, on another server, stays.
+// A client has deleted these cameras while the bank was away. What was recorded after that stays. The next disk check
+// repeats what fails.
 void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
     const CmDirectory& directory = bank.GetDirectory();
     for (const SmDeletedCamera& each : mContext.archiveMap.GetDeletedCameras(directory)) {
         const std::string& camera = each.camera;
-        for (const CmDirectory& folder : mContext.waitingTables.FindRepairs(camera))
-            if (CmDirectory(folder.GetParentPath()) == directory && !mContext.MayBeLocked(camera))
-                Attempt([&] { mLifeCycle.DeleteTableInRepair(folder, camera); });
+        // Only the repair tells when a folder was recorded.
+        const CmWaitingTables::CmTables repairs = mContext.waitingTables.GetTables(directory, SmTableWait::ForRepair);
+        if (std::ranges::any_of(
+                repairs, [&](const auto& folder) { return NmCommon::EqualsNoCase(folder.second.camera, camera); }))
+            continue;
+        bool isDone = true;
         CmTableList tables = mContext.tables.GetTablesInDirectory(directory, SmArchives::Include);
         // A live table can only be deleted after its archives.
         tables.sort([](const auto& a, const auto& b) { return a->IsLiveTable() < b->IsLiveTable(); });
@@ -157,13 +161,13 @@ void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
             if (!NmCommon::EqualsNoCase(source.empty() ? name : source, camera) || table->HasWriteCursor() ||
                 table->GetRecordingTime() > each.time)
                 continue;
-            Attempt([&] {
+            isDone &= Attempt([&] {
                 TableReservationsScope scope(mContext.reservations);
                 mContext.WaitAndReserve(scope, name);
                 if (!mContext.archiveMap.TableHasArchives(name)) (void)mLifeCycle.DeleteTableUnlessLocked(name);
             });
         }
-        mContext.archiveMap.ForgetDeletedCamera(each);
+        if (isDone) mContext.archiveMap.ForgetDeletedCamera(each);
     }
 }
 

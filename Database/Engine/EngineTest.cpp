@@ -1891,6 +1891,29 @@ TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {
     EXPECT_EQ(db.Read("Roof"), Numbers(5, 6));
 }
 
+TEST_P(Engine, ADeletedCameraKeepsWhatIsRecordedLaterAlsoAfterAKill) {
+    db.Record("Gate", "b", 0, 3);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Gate", "a", 3, 5);
+    db->Public_DeleteTable("Gate", Everything);
+    db.Stop();
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        db.Start({"a", "b"});
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("b"));
+        recorder.Write(5, 9);
+        ::raise(SIGKILL);
+    }));
+    db.Start({});
+    for (const char* const bank : {"a", "b"}) db->Public_AddBank(db.Describe(bank));
+    db->Public_SetStickers({});
+    db->CheckDiskUsage();
+    db.RunRepairs();
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Gate"), Numbers(5, 9));
+}
+
 TEST_P(Engine, ASplitThatCannotBeTakenBackLosesNothing) {
     // The live table's folder moves away. After that, the disk refuses every move.
     struct SmStubbornDisk : CmForwardingFiles {
