@@ -1891,6 +1891,19 @@ TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {
     EXPECT_EQ(db.Read("Roof"), Numbers(5, 6));
 }
 
+TEST_P(Engine, ADeletionInTwoStepsReachesADiskThatIsAway) {
+    db.Record("Gate", "b", 0, 3);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Gate", "a", 3, 5);
+    db.Split("Gate");
+    db->Public_DeleteTable("Gate", SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks);
+    db->Public_DeleteTable("Gate", SmSelectTables::Table);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->OpenMonitoredBanks(db.repairInfo);
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
+}
+
 TEST_P(Engine, ADeletedCameraKeepsWhatIsRecordedLaterAlsoAfterAKill) {
     db.Record("Gate", "b", 0, 3);
     fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
@@ -1912,6 +1925,26 @@ TEST_P(Engine, ADeletedCameraKeepsWhatIsRecordedLaterAlsoAfterAKill) {
     db.RunRepairs();
     db->CheckDiskUsage();
     EXPECT_EQ(db.Read("Gate"), Numbers(5, 9));
+}
+
+TEST_P(Engine, ADeletionFindsAnArchiveThatIsMovedMeanwhile) {
+    db.Record("Gate", "a", 0, 3);
+    db.Split("Gate");
+    db.Configure("a", db.LinkTo("b"));
+    db->Public_TriggerArchivingOfBank(db.GetPath("b"));
+    std::optional<CmManualClock> clock(std::in_place);
+    std::future<void> deletion;
+    db.RunTasks(CmTestProgress([&] {
+        if (deletion.valid()) return true;
+        deletion = std::async(std::launch::async, [&] {
+            db->Public_DeleteTable("Gate", SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks);
+        });
+        clock->AwaitWaiters(1);
+        return true;
+    }));
+    clock.reset();  // The deletion wakes up.
+    deletion.get();
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), ElementsAre("Gate"));
 }
 
 TEST_P(Engine, ASplitThatCannotBeTakenBackLosesNothing) {

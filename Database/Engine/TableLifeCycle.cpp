@@ -135,7 +135,7 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
     if (!map.AreStickersInitialized()) NM_THROW(CmDatabaseError, "Stickers has not been initialized");
     const CmTablePtr named = mContext.tables.FindExistingTable(name);
     named->EnsureNoDumpWriter();
-    const SmArchiveTableSelection plan = map.SelectArchiveTables(*named, options);
+    SmArchiveTableSelection plan = map.SelectArchiveTables(*named, options);
     if (plan.incomplete) ThrowWouldOrphan(name);
     const bool ignoreStickers = (options & SmSelectTables::IgnoreStickers) != 0;
     const bool deletesNamed = (options & SmSelectTables::Table) != 0;
@@ -146,12 +146,19 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
         if (const CmTablePtr table = mContext.tables.FindTable(entry.name)) CheckDeletable(*table);
     for (const NmFile::CmDirectory& folder : repairs) DeleteTableInRepair(folder, name);
 
-    for (const SmArchiveTableEntry& entry : plan.entries) {
+    for (CmNameSet tried; !plan.entries.empty();) {
+        const SmArchiveTableEntry entry = std::move(plan.entries.front());
+        plan.entries.pop_front();
+        if (!tried.insert(entry.name).second) continue;
         TableReservationsScope scope(mContext.reservations);
         mContext.WaitAndReserve(scope, entry.name);
-        // Since the plan was made, retention may have deleted an archive, and a split may have added one.
+        // Since the plan was made, retention may have deleted an archive or moved it to another bank, where it has
+        // another name, and a split may have added one.
         const CmTablePtr table = mContext.tables.FindTable(entry.name);
-        if (!table && entry.name != named->GetName()) continue;
+        if (!table && entry.name != named->GetName()) {
+            plan = map.SelectArchiveTables(*named, options);
+            continue;
+        }
         if (entry.archiveSource.empty() && map.TableHasArchives(entry.name)) ThrowWouldOrphan(name);
         if (table && !ignoreStickers) {
             if (!DeleteTableUnlessLocked(entry.name) && table == named) ThrowLocked(name);
@@ -162,9 +169,7 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
         DeleteTable(entry.name);
     }
 
-    constexpr std::uint16_t everything =
-        SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks;
-    if ((options & everything) == everything && named->IsLiveTable()) {
+    if ((options & SmSelectTables::ArchivesInOtherBanks) != 0 && named->IsLiveTable()) {
         map.NoteDeletedCamera(name, mContext.banks.ListUnavailableBanks());
         mContext.stickerStore.SaveStickers();
     }
