@@ -1776,6 +1776,8 @@ TEST_P(Engine, ADeletionDuringARepairIsFinalUnlessStickersMayLockTheRecords) {
         db->Public_AddBank(db.Describe("a"));
     };
     kill();
+    EXPECT_TRUE(db->Public_TableHasData("Gate"));
+    EXPECT_TRUE(db->Public_BankHasData(db.GetPath("a")));
     db->Public_SetStickers({{"Gate", {"case", TimeOfRecord(1), TimeOfRecord(2)}}});
     EXPECT_THAT(FailureOf([&] { db->Public_RemoveBank(db.GetPath("a"), SmBankFiles::Delete); }),
                 HasSubstr("Gate_REPAIR"));

@@ -11,7 +11,8 @@ namespace NmDatabase {
 bool CmQueries::TableHasData(const std::string& name) {
     const std::string message = "Error determining whether table '" + name + "' has any data!";
     return WrapErrors<CmTableError>(NM_LOCATION, message, CmTableError::BanksUnavailable, [&] {
-        if (mContext.archiveMap.TableHasArchives(name)) return true;
+        if (mContext.archiveMap.TableHasArchives(name) || !mContext.waitingTables.FindRepairs(name).empty())
+            return true;
         const CmTableLease table(mContext.tables, name);
         // Ask the map again, because a split may have moved the table's records into a new archive in between.
         if (table->HasBufferedRecords() || table->HasData() || mContext.archiveMap.TableHasArchives(name)) return true;
@@ -72,7 +73,9 @@ SmTableConfiguration CmQueries::GetConfigurationOfTable(const std::string& name)
 
 bool CmQueries::BankHasData(const CmDirectory& directory) const {
     const ImStorageBank* const bank = mContext.banks.FindBankByDirectory(directory);
-    return bank != nullptr && !bank->AreAllTableBanksEmpty();
+    if (bank == nullptr) return false;
+    const auto hasTables = [&](SmTableWait wait) { return !mContext.waitingTables.GetTables(directory, wait).empty(); };
+    return !bank->AreAllTableBanksEmpty() || hasTables(SmTableWait::ForRepair) || hasTables(SmTableWait::ForDisk);
 }
 
 SmBankDiskUsage CmQueries::GetBankDiskUsage(const CmDirectory& directory) const {

@@ -186,6 +186,8 @@ void CmArchiveRuns::MoveAllTablesToOtherBank(const CmDirectory& source, const Cm
         for (const CmTablePtr& table : mContext.tables.GetTablesInDirectory(source, SmArchives::Include))
             if (!table->IsLiveTable())
                 mArchiver.MoveTable(source, storageId, destination, table->GetName(), table->GetArchiveSource());
+        if (!mContext.waitingTables.GetTables(source, SmTableWait::ForRepair).empty())
+            NM_THROW(CmError, "Some recordings can only be moved after their repair. Send the request again then.");
     });
 }
 

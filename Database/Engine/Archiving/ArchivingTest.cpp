@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <future>
 #include <latch>
 #include <thread>
 
+#include "Database/Bank/BankFiles.h"
 #include "Database/Engine/DatabaseForTests.h"
 #include "Database/Signing/Signature.h"
 #include "MediaProcessing/GenericByteData/PacketsForTests.h"
@@ -513,8 +515,19 @@ TEST_P(Archiving, ABankIsEmptiedIntoAnother) {
     Start();
     RecordArchive("Gate", 0, 3);
     mDatabase.Record("Gate", "a", 3, 6);
-    mDatabase->Public_MoveAllTablesToOtherBank(mDatabase.GetPath("a"), mDatabase.GetPath("b"));
-    EXPECT_EQ(mDatabase.RunTasks(), 2u);
+    mDatabase.Stop();
+    std::filesystem::remove(mDatabase.GetPath("a") + "/" + CacheFileName);
+    std::filesystem::remove_all(mDatabase.folder / "catalogue");
+    WriteText(mDatabase.GetPath("a") + "/Gate/" + RepairFileName, "Gate");
+    mDatabase.Start({});
+    for (const char* const bank : {"a", "b"}) mDatabase->Public_AddBank(mDatabase.Describe(bank));
+    const auto move = [&] {
+        mDatabase->Public_MoveAllTablesToOtherBank(mDatabase.GetPath("a"), mDatabase.GetPath("b"));
+    };
+    EXPECT_THROW(move(), CmDatabaseError) << "The last records wait for their repair.";
+    mDatabase.RunRepairs();
+    move();
+    mDatabase.RunTasks();
     EXPECT_THAT(ListTables("a"), IsEmpty());
     EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 6));
 }
