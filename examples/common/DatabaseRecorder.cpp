@@ -125,25 +125,8 @@ void Stamp(std::string& request, std::size_t packet, std::int64_t time, std::int
     write(PictureTime, static_cast<std::uint64_t>(time));
 }
 
-// Identifies the packets of a record by their first bytes. The times in them can have been changed before they were
-// stored, so they only count if the camera does not number its packets.
-std::vector<std::size_t> Hash(const std::vector<std::string_view>& record) {
-    const bool isNumbered = std::any_of(record.begin(), record.end(), [](std::string_view packet) {
-        return IsVideo(packet) && ReadNumber(packet.substr(SequenceNumber, 2)) != 0;
-    });
-    std::vector<std::size_t> hashes;
-    for (const std::string_view packet : record) {
-        std::string bytes(packet.substr(0, HashedBytes));
-        if (isNumbered && IsVideo(packet))
-            std::fill_n(bytes.begin() + StreamTime, PictureTime + TimeSize - StreamTime, '\0');
-        hashes.push_back(std::hash<std::string>()(bytes));
-    }
-    return hashes;
-}
-std::vector<std::size_t> Hash(const std::vector<ImMediaData*>& record) {
-    std::vector<std::string_view> packets;
-    for (const ImMediaData* packet : record) packets.push_back(GetView(*packet));
-    return Hash(packets);
+bool IsNumbered(const ImMediaData* packet) {
+    return IsVideo(GetView(*packet)) && ReadNumber(GetView(*packet).substr(SequenceNumber, 2)) != 0;
 }
 
 template <class Result>
@@ -283,6 +266,16 @@ std::vector<std::string> CmDatabaseConnection::GetRecord(const std::string& requ
     return packets;
 }
 
+CmTableRecorder::SmHash::SmHash(std::string_view packet) {
+    std::string bytes(packet.substr(0, HashedBytes));
+    if (IsVideo(packet)) {
+        constexpr std::size_t size = PictureTime + TimeSize - StreamTime;
+        times = std::hash<std::string_view>()(packet.substr(StreamTime, size));
+        bytes.erase(StreamTime, size);
+    }
+    content = std::hash<std::string>()(bytes);
+}
+
 CmTableRecorder::CmTableRecorder(CmDatabaseConnection& connection, const std::string& bank, const std::string& table,
                                  SmSigning signing)
     : mConnection(connection) {
@@ -315,7 +308,7 @@ void CmTableRecorder::ReadEnd() {
          isThere = move(SmRequest::MovePrevious)) {
         const std::vector<std::string> packets =
             mConnection.GetRecord(SmPacket(SmRequest::GetRecords).U32(cursor).U32(1).U32(media).bytes);
-        const std::vector<std::size_t> hashes = Hash(std::vector<std::string_view>(packets.begin(), packets.end()));
+        const std::vector<SmHash> hashes(packets.begin(), packets.end());
         mHashes.insert(mHashes.begin(), hashes.begin(), hashes.end());
         hasKeyFrame = !packets.empty() && IsKeyFrame(packets.front());
     }
@@ -343,11 +336,14 @@ std::uint32_t CmTableRecorder::GetColumnId(std::uint16_t kind, std::uint32_t cur
 
 std::ptrdiff_t CmTableRecorder::CountRepeated(const std::vector<ImMediaData*>& packets) const {
     if (packets.empty() || packets.front()->GetBeginTimeStamp() > std::max(mStored.latest, mPreviousEnd)) return 0;
-    const std::vector<std::size_t> hashes = Hash(packets);
-    const auto isNew = [&](std::size_t hash) {
-        return std::find(mHashes.begin(), mHashes.end(), hash) == mHashes.end();
+    // The times can have been changed before they were stored.
+    const bool ignoresTimes = std::any_of(packets.begin(), packets.end(), IsNumbered);
+    const auto isNew = [&](const ImMediaData* packet) {
+        return std::none_of(mHashes.begin(), mHashes.end(), [&, hash = SmHash(GetView(*packet))](const SmHash& each) {
+            return each.content == hash.content && (ignoresTimes || each.times == hash.times);
+        });
     };
-    return std::find_if(hashes.begin(), hashes.end(), isNew) - hashes.begin();
+    return std::find_if(packets.begin(), packets.end(), isNew) - packets.begin();
 }
 
 bool CmTableRecorder::IsOldSound(const ImMediaData& packet) const {
@@ -430,8 +426,7 @@ void CmTableRecorder::Add(const std::vector<ImMediaData*>& group) {
     mConnection.Call(request.bytes);
     mHasFailed = false;
     mStored = stored;
-    const std::vector<std::size_t> hashes = Hash(packets);
-    mHashes.insert(mHashes.end(), hashes.begin(), hashes.end());
+    for (const ImMediaData* packet : packets) mHashes.emplace_back(GetView(*packet));
     while (mHashes.size() > RememberedPackets) mHashes.pop_front();
 }
 

@@ -127,7 +127,14 @@ private:
         int soundSinceVideo = 0;                        // Records.
         bool hasMotion = false;
     } mStored;
-    std::deque<std::size_t> mHashes;  // The hashes of the latest packets.
+
+    // Identifies a packet by its first bytes.
+    struct SmHash {
+        explicit SmHash(std::string_view packet);
+
+        std::size_t content, times = 0;  // The times in a video packet only count if the camera does not number them.
+    };
+    std::deque<SmHash> mHashes;  // Of the latest packets.
 };
 
 }  // namespace NmExamples

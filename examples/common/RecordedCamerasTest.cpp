@@ -448,7 +448,7 @@ TEST(TableRecorder, GoesOnWhenADiskThatWasFullAtAPauseHasRoomAgain) {
 }
 
 // The camera's clock was corrected, so its last group has been stored with other times. The host is restarted within
-// that group, and the camera sends it again.
+// that group, and the camera sends it again. The first picture, which has the number 0, was alone in its record.
 TEST(TableRecorder, SkipsARepeatedGroupWhoseTimesWereChanged) {
     const CmReservedPort port;
     const CmTestServer server(port.Get());
@@ -466,7 +466,8 @@ TEST(TableRecorder, SkipsARepeatedGroupWhoseTimesWereChanged) {
                     MakeItem(MakeVideoPacket(Codec::H264, payload, begin + i * PictureInterval, begin, number)));
                 packets.push_back(dynamic_cast<ImMediaData*>(items.back().get()));
             }
-            table.Add(packets);
+            if (firstGroup == 0) table.Add({packets.front()});
+            table.Add({packets.begin() + (firstGroup == 0 ? 1 : 0), packets.end()});
         }
         table.Close();
     }
