@@ -309,7 +309,12 @@ void CmRepairPass::DropRecordInTheFuture() {
         return;
     if (mRecords.size() == 1 && mTables.empty()) return;
     const auto record = std::find_if(mRecords.begin(), mRecords.end(), isInTheFuture);
-    if (record->times.GetEnd() <= record->times.GetBegin() + LongestGroup) return;
+    // A camera that takes a picture every few minutes can store records that last until the next one.
+    CmTimeSpan longest = LongestGroup;
+    for (const SmSecondaryEntry& each : mRecords)
+        if (&each != &*record)
+            longest = std::max(longest, each.times.GetEnd() - each.times.GetBegin() + IgnoredClockError);
+    if (record->times.GetEnd() <= record->times.GetBegin() + longest) return;
     mDropped.push_back(*record);
     mRecords.erase(record);
 }

@@ -532,6 +532,15 @@ TEST_F(ColumnFaults, KeepsTheLastRecordOfACameraWhoseClockIsAhead) {
     EXPECT_EQ(column.ReadAll(), (CmTestRecords{Numbered(0), Numbered(2000)}));
 }
 
+TEST_F(ColumnFaults, KeepsThePictureThatLastsUntilTheNextOne) {
+    const CmTestRecords pictures{{0, 300'000, "a"}, {300'000, 600'000, "b"}, {600'000, 900'000, "c"}};
+    mClock.SetWallTime(At(600'100));
+    CmTestColumn column;
+    column.Write(pictures);
+    column.RepairInFull();
+    EXPECT_EQ(column.ReadAll(), pictures);
+}
+
 TEST_F(ColumnFaults, LosesOnlyTheRecordsThatAnUnreadableOrMissingPartHits) {
     enum class SmKind { Zeroed, Unreadable, Cut, Missing };
     const CmTestColumn::CmFiles closed = MakeStoredColumn();
