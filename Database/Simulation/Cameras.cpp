@@ -135,6 +135,7 @@ void RemoveSticker(CmSite& site) {
 void BeginWaiting(CmSite& site, SmCamera& camera) {
     site.database->Public_BeginBufferingRecordsOfTable(camera.recorder->GetTable());
     camera.isWaiting = true;
+    camera.hasMotion = false;
 }
 
 void WaitForEvent(CmSite& site) {
@@ -240,7 +241,9 @@ bool SendPicture(CmSite& site, SmCamera& camera, const CmTimeSlice& time,
     records.back().sawMotion = hasMotion;
     const std::string columns[] = {MediaColumnName, MotionColumnName};
     const SmRecordToWrite batch[] = {{&picture}, {&motion, hasMotion}};
-    const bool isAcknowledged = site.Ask([&] { getRecorder().Write(columns, batch); });
+    // Like any recorder, it tells when motion begins and ends.
+    const std::size_t count = hasMotion != std::exchange(camera.hasMotion, hasMotion) ? 2 : 1;
+    const bool isAcknowledged = site.Ask([&] { getRecorder().Write({columns, count}, {batch, count}); });
     // Of two pictures of one time that wait for an event, one is kept.
     const auto repeated =
         std::count_if(records.end() - std::min<std::ptrdiff_t>(std::ssize(records), 20), records.end(),
@@ -256,16 +259,19 @@ bool SendPicture(CmSite& site, SmCamera& camera, const CmTimeSlice& time,
     return true;
 }
 
+bool FindTable(CmSite& site, SmCamera& camera) {
+    for (std::size_t disk = 0; disk < site.disks.all.size(); ++disk) {
+        const std::list<std::string> names =
+            site.database->Public_ListTableNames(site.GetPath(site.disks.all[disk]), SmArchives::Exclude);
+        if (std::find(names.begin(), names.end(), camera.name) == names.end()) continue;
+        camera.disk = disk;
+        return true;
+    }
+    return false;
+}
+
 void OpenRecorder(CmSite& site, SmCamera& camera) {
-    bool exists = false;
-    for (std::size_t disk = 0; disk < site.disks.all.size(); ++disk)
-        for (const std::string& name :
-             site.database->Public_ListTableNames(site.GetPath(site.disks.all[disk]), SmArchives::Exclude)) {
-            if (name != camera.name) continue;
-            exists = true;
-            camera.disk = disk;  // It can have returned with its disk.
-        }
-    camera.hasSettings = camera.hasSettings && exists;
+    camera.hasSettings = FindTable(site, camera) && camera.hasSettings;
     camera.recorder =
         std::make_unique<CmTestRecorder>(*site.database, camera.name, site.GetPath(site.disks.all[camera.disk]));
     if (!camera.hasSettings && !camera.preBuffer.empty())
@@ -279,7 +285,7 @@ void OpenRecorder(CmSite& site, SmCamera& camera) {
 void CloseRecorder(CmSite& site, SmCamera& camera) {
     std::vector<SmExpectedRecord>& records = camera.expected.records;
     camera.recorder.reset();
-    camera.isWaiting = false;
+    camera.isWaiting = camera.hasMotion = false;
     const bool isStored = !site.disks.IsServerDown() && !site.disks.faults.HasFailed();
     // An event that follows soon can still need them.
     const SmFate dropped = camera.preBuffer == "disabled" ? SmFate::Deleted : SmFate::Unneeded;

@@ -28,6 +28,7 @@ struct SmCamera {
     bool isIdle = false;          // It waits for an event, also after a restart.
     bool isWaiting = false;       // The table does so now.
     std::size_t firstAtRisk = 0;  // A power cut may take this record and all later ones.
+    bool hasMotion = false;       // What its recorder has told last.
     CmTimeSpan clockError{};
     int silentUntil = 0;  // The hour in which it sends something again.
     CmExpectedRecording expected{};
@@ -41,6 +42,8 @@ void RecordHour(CmSite& site, SmCamera& camera);
 // Returns whether the server has acknowledged the picture.
 bool SendPicture(CmSite& site, SmCamera& camera, const CmTimeSlice& time,
                  const std::function<NmTesting::CmTestRecorder&()>& getRecorder);
+// Returns whether the camera has a live table, and notes its disk. The table can have returned with another disk.
+bool FindTable(CmSite& site, SmCamera& camera);
 void OpenRecorder(CmSite& site, SmCamera& camera);
 void CloseRecorder(CmSite& site, SmCamera& camera);
 // Returns the number of the record with this payload. Throws std::runtime_error if it is damaged or not the camera's.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <stdexcept>
 #include <utility>
 
@@ -66,8 +67,7 @@ std::vector<int> PlayPictures(const SmCamera& camera, CmCursor& cursor) {
     return numbers;
 }
 
-// Each period of motion has a picture with motion. Read has looked for motion that is missing.
-void PlayPeriods(const SmCamera& camera, CmCursor& cursor, const char* column) {
+std::vector<CmTimeSlice> PlayPeriods(const SmCamera& camera, CmCursor& cursor, const char* column) {
     std::vector<CmTimeSlice> periods, backward;
     Play(camera, cursor, column, SmDirection::Forward,
          [&](CmColumnId id) { periods.push_back(cursor.GetTimeSlice(id)); });
@@ -75,17 +75,35 @@ void PlayPeriods(const SmCamera& camera, CmCursor& cursor, const char* column) {
          [&](CmColumnId id) { backward.push_back(cursor.GetTimeSlice(id)); });
     std::reverse(backward.begin(), backward.end());
     if (periods != backward) Complain(camera, std::string("has other periods backward in ") + column);
-    if (column != MotionColumnName) return;
+    return periods;
+}
+
+// Each period of motion has a picture with motion. From there, a client goes on to the next period.
+void CompareMotion(const SmCamera& camera, const std::vector<int>& played, CmCursor& cursor) {
     // The first part of a period may have been deleted with an archive, and a clock that jumps during motion leaves a
     // period of a millisecond.
     constexpr CmTimeSpan rest = CmTimeSpan::FromMilliseconds(1);
     const std::vector<SmExpectedRecord>& records = camera.expected.records;
+    std::vector<CmTimeSlice> periods = PlayPeriods(camera, cursor, MotionColumnName);
     for (const CmTimeSlice& period : periods)
         if (period.GetEnd() > period.GetBegin() + rest &&
             std::none_of(records.begin(), records.end(), [&](const SmExpectedRecord& record) {
                 return record.sawMotion && record.time.Overlaps(period);
             }))
             Complain(camera, "has motion that nobody saw at " + period.GetAsString());
+
+    const CmColumnId media = cursor.GetColumnId(MediaColumnName), motion = cursor.GetColumnId(MotionColumnName);
+    periods.emplace_back();  // Nothing follows the last one.
+    for (std::size_t i = 0; i < played.size(); i += 10) {
+        const SmExpectedRecord& record = records[static_cast<std::size_t>(played[i])];
+        const CmTimeStamp time = record.time.GetBegin();
+        if (!record.hasMotion || !cursor.MoveTo(media, time, SmMoveMode::Nearest)) continue;
+        const CmTimeSlice own = cursor.GetTimeSlice(motion);
+        if (!own.Contains(time)) continue;  // The search has found another recording of that time.
+        const CmTimeSlice steps[] = {own, cursor.MoveNext(motion) ? cursor.GetTimeSlice(motion) : CmTimeSlice()};
+        if (std::search(periods.begin(), periods.end(), std::begin(steps), std::end(steps)) == periods.end())
+            Complain(camera, "has other motion after record " + std::to_string(played[i]));
+    }
 }
 
 // A search for the time of a record finds it, or another one of that time. Each search has a cursor of its own, because
@@ -225,8 +243,8 @@ void Compare(CmSite& site, SmCamera& camera) {
     const std::string brokenPromise = camera.expected.Compare(played, site.now, visible);
     if (!brokenPromise.empty()) Complain(camera, brokenPromise);
     if (!table) return;
-    PlayPeriods(camera, *cursor, MotionColumnName);
-    PlayPeriods(camera, *cursor, CommitSequenceColumnName);
+    (void)PlayPeriods(camera, *cursor, CommitSequenceColumnName);
+    CompareMotion(camera, played, *cursor);
     site.database->Public_CloseTableReadCursor(*table, cursor);
     Search(site, camera, *table);
     site.database->Public_CloseTable(table);

@@ -54,6 +54,7 @@ void SilenceDisk(CmSite& site) {
     const SmDisk& disk = site.DrawFrom(site.disks.all);
     const std::string path = site.GetPath(disk);
     site.Note(disk.bank);
+    for (SmCamera& camera : site.cameras) site.Ask([&] { (void)FindTable(site, camera); });
     faults.Break(path, SmDiskFault::Silent);
     {
         const std::jthread check([&] { site.database->CheckDiskUsage(); });
@@ -113,9 +114,11 @@ public:
     bool HasCamera(const SmCamera& camera) { return database->Public_TableExists(camera.name, SmArchives::Exclude); }
 
     void Record(CmSite& site, SmCamera& camera) {
+        const bool hadMotion = std::exchange(camera.hasMotion, false);
         NmTesting::CmTestRecorder recorder(*database, camera.name, mPath);
         SendPicture(
             site, camera, {site.now, site.now + CmTimeSpan::FromMinutes(1)}, [&]() -> auto& { return recorder; });
+        camera.hasMotion = hadMotion;
     }
     void Delete(SmCamera& camera) {
         const std::vector<int> numbers = PlayAll(*database, camera);

@@ -116,10 +116,13 @@ bool CmFaultyDisks::Fails(const std::string& path, SmAccess access) {
 void CmFaultyDisks::WaitForMending(std::unique_lock<std::mutex>& lock) {
     ++mWaiting;
     mChanged.notify_all();
-    mHasWaitedInVain |= !mChanged.wait_for(lock, Patience, [this] {
-        return std::none_of(mTroubles.begin(), mTroubles.end(),
-                            [](const auto& each) { return each.second.fault == SmDiskFault::Silent; });
+    const bool isOver = mChanged.wait_for(lock, Patience, [this] {
+        return mHasWaitedInVain || std::none_of(mTroubles.begin(), mTroubles.end(), [](const auto& each) {
+                   return each.second.fault == SmDiskFault::Silent;
+               });
     });
+    if (!isOver) mHasWaitedInVain = true;
+    mChanged.notify_all();
     --mWaiting;
 }
 

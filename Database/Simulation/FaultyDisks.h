@@ -36,7 +36,7 @@ public:
     void Settle();
     // Returns when a call waits for a silent disk.
     void AwaitCaller();
-    // Returns true if a call has waited for a minute. It got through then.
+    // Returns true if a call has waited for a minute. From then on, no call waits.
     bool HasWaitedInVain() const;
 
     int Open(int folder, const char* path, int flags, mode_t mode) override;
