@@ -6,6 +6,20 @@ using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
 
 namespace NmDatabase {
+namespace {
+
+// The configuration goes last. If the server is killed before that, what is left can be opened and deleted again.
+void DeleteBankFolder(const NmFile::CmDirectory& bank) {
+    std::map<std::string, std::uint64_t> files;
+    std::set<std::string> folders;
+    CmDatabaseStorage::IndexDirectory(bank, files, folders);
+    for (const std::string& name : folders) CmDatabaseStorage::RemoveDirectoryWithRetry(bank + name);
+    for (const auto& [name, size] : files)
+        if (name != ConfigFileName) CmDatabaseStorage::DeleteFileIfExists(bank, name);
+    CmDatabaseStorage::RemoveDirectoryWithRetry(bank);
+}
+
+}  // namespace
 
 void CmBankOperations::RemoveBank(const CmDirectory& directory, SmBankFiles files) {
     if (files == SmBankFiles::Delete) mContext.banks.FindExistingBank(directory);
@@ -94,7 +108,7 @@ void CmBankOperations::RetireBank(ImStorageBank& bank, SmBankState next, SmBankF
     bank.Close(isMissing || files == SmBankFiles::Delete ? SmWriteCacheFile::No : SmWriteCacheFile::Yes);
     if (files == SmBankFiles::Keep) return mContext.catalogue.Unregister(bank.GetName());
     mContext.catalogue.Remove(bank.GetName());
-    CmDatabaseStorage::RemoveDirectoryWithRetry(bank.GetDirectory());
+    DeleteBankFolder(bank.GetDirectory());
 }
 
 }  // namespace NmDatabase

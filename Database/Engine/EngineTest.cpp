@@ -427,6 +427,26 @@ TEST_P(Engine, SplitsAMonitoredTableThatHasStoppedRecording) {
     EXPECT_THAT(Archives("Door"), IsEmpty());
 }
 
+TEST_P(Engine, ABankCanBeDeletedAgainWhereverAKillHasInterruptedIt) {
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    for (int killAt = 1, done = 0; !done; killAt += 2) {
+        SCOPED_TRACE(killAt);
+        Restart();
+        db->Public_SetStickers({});
+        for (const char* const name : {"Gate", "Door"}) db.Record(name, "a", 0, 3);
+        {
+            CmFaultyFiles files(killAt, CmFaultyFiles::SmFault::AllAfter);
+            Attempt([&] { db->Public_RemoveBank(db.GetPath("a"), SmBankFiles::Delete); });
+            db.Stop();
+            done = !files.HasStruck();
+        }
+        db.Start({"a"});
+        db->Public_SetStickers({});
+        db->Public_RemoveBank(db.GetPath("a"), SmBankFiles::Delete);
+        EXPECT_FALSE(fs::exists(db.GetPath("a")));
+    }
+}
+
 TEST_P(Engine, RangesAndDataFilesIncludeTheArchives) {
     using CmSlice = NmTimeStamp::CmTimeSlice;
     const auto slice = [](int begin, int end) { return CmSlice(TimeOfRecord(begin), TimeOfRecord(end)); };
