@@ -124,9 +124,10 @@ void AddSticker(CmSite& site) {
 void RemoveSticker(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
     if (camera.expected.stickers.empty()) return;
-    const std::string id = camera.expected.stickers.begin()->first;
+    const auto [id, time] = *camera.expected.stickers.begin();
     camera.expected.stickers.erase(id);
-    const auto remove = [&] { site.database->Public_DeleteSticker(camera.name, id); };
+    if (!site.AreDisksWell()) camera.expected.removedStickers.push_back(time);
+    const auto remove = [&, &id = id] { site.database->Public_DeleteSticker(camera.name, id); };
     // A kill leaves open whether it was removed.
     if (!site.Ask(remove)) site.AskUntilDone([&] { NmError::Attempt(remove); });
     site.Note(camera.name + " " + id);

@@ -98,9 +98,11 @@ void CompareMotion(const SmCamera& camera, const std::vector<int>& played, CmCur
         const SmExpectedRecord& record = records[static_cast<std::size_t>(played[i])];
         const CmTimeStamp time = record.time.GetBegin();
         if (!record.hasMotion || !cursor.MoveTo(media, time, SmMoveMode::Nearest)) continue;
-        const CmTimeSlice own = cursor.GetTimeSlice(motion);
-        if (!own.Contains(time)) continue;  // The search has found another recording of that time.
-        const CmTimeSlice steps[] = {own, cursor.MoveNext(motion) ? cursor.GetTimeSlice(motion) : CmTimeSlice()};
+        SmRecordRequest own;
+        cursor.GetRecords({&motion, 1}, {&own, 1});
+        if (!own.record) continue;  // The search has found another recording of that time.
+        const CmTimeSlice steps[] = {own.record->GetTimeSlice(),
+                                     cursor.MoveNext(motion) ? cursor.GetTimeSlice(motion) : CmTimeSlice()};
         if (std::search(periods.begin(), periods.end(), std::begin(steps), std::end(steps)) == periods.end())
             Complain(camera, "has other motion after record " + std::to_string(played[i]));
     }

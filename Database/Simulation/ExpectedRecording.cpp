@@ -27,7 +27,10 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
                                   record.time.GetBegin() < lastPlayed + ThinningStep;
         const bool mayBeDeleted =
             (IsOlderThan(GetDeletionAge(), record, now) || mayBeThinned) && !IsLocked(record.time);
-        const bool mustBeDeleted = record.arrival < now - MaxAge - SplitLength * 2 && !IsLocked(table);
+        const bool mayBeLocked =
+            IsLocked(table) || std::any_of(removedStickers.begin(), removedStickers.end(),
+                                           [&](const CmTimeSlice& each) { return each.Overlaps(table); });
+        const bool mustBeDeleted = record.arrival < now - MaxAge - SplitLength * 2 && !mayBeLocked;
 
         const char* fault = nullptr;
         if (counts[i] > 1 && !record.isCopied) fault = " is played twice";

@@ -63,6 +63,7 @@ struct CmExpectedRecording {
 
     std::vector<SmExpectedRecord> records;  // A record's number is its index.
     std::map<std::string, CmTimeSlice> stickers;
+    std::vector<CmTimeSlice> removedStickers;  // A disk that was missing then can bring them back.
     bool isThinned = false;
     bool hasSizeLimit = false;
 };
