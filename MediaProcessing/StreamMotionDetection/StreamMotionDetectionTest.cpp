@@ -153,6 +153,17 @@ TEST(StreamMotion, IsFoundWhereGroupsAreOpen) {
     }
 }
 
+// The B pictures are left out, but the pictures after them still name them as references.
+TEST(StreamMotion, IsFoundBetweenTheKeyFramesOfReorderedH265) {
+    const CmClip clip =
+        MakeClip(SmVideoCodec::H265, 2, 320,
+                 {"-x265-params", "log-level=none:pools=none:scenecut=0:keyint=200:min-keyint=200:repeat-headers=1"});
+    ASSERT_EQ(std::count_if(clip.begin(), clip.end(), [](const auto& packet) { return packet.keyFrame; }), 1);
+    SmWatcher watcher;
+    watcher.Feed(clip);
+    watcher.ExpectMotion(GroupDuration);
+}
+
 TEST(StreamMotion, AutomaticSensitivityIgnoresNoise) {
     const CmClip noisy = MakeVideoClip({.codec = SmVideoCodec::JPEG,
                                         .source = "color=c=gray",

@@ -458,6 +458,7 @@ SmCodedPicture CmPictureCutter::CutH265(Bytes bytes) {
             BeginPicture(picture, units.GetStart());
             picture.key = type >= FirstRandomAccess;
             picture.leading = type == FirstSkippedLeading || type == LastSkippedLeading;
+            picture.isReference = picture.key || type % 2 != 0;  // Table 7-1
             CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
             bits.Skip(picture.key ? 2 : 1);  // first_slice_segment_in_pic_flag and no_output_of_prior_pics_flag
             NoteFormatOfPicture(picture, bits.Unsigned());

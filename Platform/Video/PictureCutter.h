@@ -62,9 +62,10 @@ struct SmCodedPicture {
     bool hasPicture = false;
     bool hasParameters = false;  // The headers hold something that later pictures need.
     bool key = false;
-    bool leading = false;    // The picture may refer to pictures before the last key picture.
-    bool damaged = false;    // A header is cut short or invalid, or there are more units than any camera makes.
-    bool hasFields = false;  // Only for H.264.
+    bool leading = false;     // The picture may refer to pictures before the last key picture.
+    bool isReference = true;  // Only for H.265.
+    bool damaged = false;     // A header is cut short or invalid, or there are more units than any camera makes.
+    bool hasFields = false;   // Only for H.264.
     // H.264 and H.265: the picture's data holds three zeros in a row, which no encoder writes. They stand for data that
     // a camera, a network or a disk has lost.
     bool hasZeros = false;

@@ -358,9 +358,10 @@ int CmLibavEngine::AllocateFrame(AVCodecContext* context, AVFrame* frame, int fl
         return result;
     }
     // A random access picture refers to no other. It only names the references of the leading pictures that follow it.
+    // Reference pictures also name those that were left out on purpose, without referring to them.
     if (sent->randomAccess)
         engine.mLeadingReferencesMissing = true;
-    else
+    else if (engine.mOptions.selection != SmPictureSelection::Reference)
         engine.mDamage.NoteDamage(frame->pts);
     if (missing.size() < missing.capacity() && !engine.UsesFrameThreads()) missing.emplace_back(av_frame_clone(frame));
     return result;
@@ -479,7 +480,8 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
 
     if (mCodec == SmCodec::H264 && coded.hasParameters) KeepParameterSets(bytes.first(coded.headerSize));
     const bool onlyKeys = mOptions.selection == SmPictureSelection::Key;
-    if (!coded.hasPicture || (!label.key && (!mStarted || onlyKeys))) {
+    const bool isLeftOut = onlyKeys || (mOptions.selection == SmPictureSelection::Reference && !coded.isReference);
+    if (!coded.hasPicture || (!label.key && (!mStarted || isLeftOut))) {
         if (coded.hasParameters) KeepHeaders(bytes.first(coded.headerSize));
         return skip(SmDecoded::NeedMore);
     }
