@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <map>
 #include <utility>
 
 #include "Testing/ClipTimes.h"
@@ -26,37 +27,30 @@ CmClip Merge(const CmClip& video, const CmClip& sound) {
 
 CmRandomRecording::CmRandomRecording(std::uint64_t seed)
     : mRandom(static_cast<std::mt19937::result_type>(seed)),
-      mCodec(Pick({SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4, SmVideoCodec::JPEG})),
-      mGroupLength(mCodec == SmVideoCodec::JPEG ? 1 : Pick({1, 5, 12, 25, 100})),
       mInterval(Pick({40, 40, 200, 1000, 5000})),
       mRecordLength(Pick<std::size_t>({1, 7, 25, 1000})),
-      mHasSetsOnce(mGroupLength > 1 && Draw(3) == 0),
-      mHasOpenGroups(mCodec == SmVideoCodec::H265 && !mHasSetsOnce && Draw(2) == 0),
-      mHasUnusedSets(mCodec == SmVideoCodec::H264 && Draw(2) == 0),
       mHasSound(Draw(2) == 0),
       mSecret(Pick({SmHalf::None, SmHalf::Top, SmHalf::Bottom})),
       mTableMask(Pick({SmHalf::None, SmHalf::Top, SmHalf::Bottom})) {
-    if (mGroupLength > 5 && mCodec != SmVideoCodec::MPEG4 && !mHasOpenGroups) mBPictures = Draw(3);
     hasDamage = Draw(4) == 0;
-    diary << "codec " << mCodec << ", groups of " << mGroupLength << " with " << mBPictures << " B pictures, one each "
-          << mInterval << " ms, records of " << mRecordLength << (mHasSetsOnce ? ", parameter sets once" : "")
-          << (mHasOpenGroups ? ", open groups" : "") << (mHasUnusedSets ? ", unused parameter sets" : "")
-          << (mHasSound ? ", sound" : "") << (hasDamage ? ", damage" : "");
+    diary << "one picture each " << mInterval << " ms, records of " << mRecordLength << (mHasSound ? ", sound" : "")
+          << (hasDamage ? ", damage" : "");
 
-    // All parts are equally long. The clock is set back into the middle of the last one, so none covers another, and
-    // between two pictures.
-    const int count = (10 + Draw(60)) * Pick({1, 1, 1, 5});
-    const std::int64_t length = count * mInterval;
     std::int64_t begin = ClipBeginTime;
     for (int parts = 1 + Draw(3); parts > 0; --parts) {
-        Record(begin, count);
-        end = std::max(end, begin + length);
+        if (mScenes.empty() || Draw(4) == 0) SetCamera();
+        const int count = (10 + Draw(60)) * Pick({1, 1, 1, 5});
+        const int soundAlone = Pick({0, 0, 5000});
+        Record(begin, count, soundAlone);
+        end = std::max(end, begin + count * mInterval + soundAlone);
         // The camera's masks are found by their time.
         const bool isSetBack = parts > 1 && mSecret == SmHalf::None && Draw(2) == 0;
         isClockSetBack |= isSetBack;
-        begin = isSetBack ? begin + length / 2 + 13 : end + Pick({10, 15'000, 60'000, 1'000'000});
+        begin = isSetBack ? begin + count / 2 * mInterval + Pick({0, 13}) : end + Pick({10, 15'000, 60'000, 1'000'000});
     }
-    mNextGroup = MakeVideoClip({.codec = mCodec, .width = 64, .height = 48});
+    static std::map<std::uint32_t, CmClip> nextGroups;
+    if (!nextGroups.contains(mCodec)) nextGroups[mCodec] = MakeVideoClip({.codec = mCodec, .width = 64, .height = 48});
+    mNextGroup = nextGroups[mCodec];
     mNextTime = end;
     camera.description = script.GetDescription();
     camera.hidesSecrets = mSecret != SmHalf::None;
@@ -68,6 +62,19 @@ CmRandomRecording::CmRandomRecording(std::uint64_t seed)
     diary << "; the table is masked at the " << (mTableMask == SmHalf::Top ? "top" : "bottom");
 }
 
+void CmRandomRecording::SetCamera() {
+    mCodec = Pick({SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4, SmVideoCodec::JPEG});
+    mGroupLength = mCodec == SmVideoCodec::JPEG ? 1 : Pick({1, 5, 12, 25, 100});
+    mHasSetsOnce = mGroupLength > 1 && Draw(3) == 0;
+    mHasOpenGroups = mCodec == SmVideoCodec::H265 && !mHasSetsOnce && Draw(2) == 0;
+    hasWholeGroups &= !mHasSetsOnce && !mHasOpenGroups;
+    mHasUnusedSets = mCodec == SmVideoCodec::H264 && Draw(2) == 0;
+    mBPictures = mGroupLength > 5 && mCodec != SmVideoCodec::MPEG4 && !mHasOpenGroups ? Draw(3) : 0;
+    diary << "; codec " << mCodec << ", groups of " << mGroupLength << " with " << mBPictures << " B pictures"
+          << (mHasSetsOnce ? ", parameter sets once" : "") << (mHasOpenGroups ? ", open groups" : "")
+          << (mHasUnusedSets ? ", unused parameter sets" : "");
+}
+
 void CmRandomRecording::SendLive() {
     script.PushLive(live);
     script.PushLive(MakeNextGroup());
@@ -77,7 +84,7 @@ CmClip CmRandomRecording::MakeNextGroup() {
     return StampInCodingOrder(mNextGroup, mCodec, std::exchange(mNextTime, mNextTime + 1000));
 }
 
-void CmRandomRecording::Record(std::int64_t begin, int count) {
+void CmRandomRecording::Record(std::int64_t begin, int count, int soundAlone) {
     // A mask can only move at a key frame.
     const int change =
         mGroupLength < count && Draw(2) == 0 ? (1 + Draw((count - 1) / mGroupLength)) * mGroupLength : count;
@@ -108,7 +115,7 @@ void CmRandomRecording::Record(std::int64_t begin, int count) {
                            NmToolkit::PrivacyMaskFromString(DescribeMask(scene.GetSecret(i))));
     }
     if (hasDamage) Damage(clip, first);
-    const CmClip sound = mHasSound ? MakeSound(begin + 3, count * mInterval) : CmClip();
+    const CmClip sound = mHasSound ? MakeSound(begin + 3, count * mInterval + soundAlone) : CmClip();
     soundPackets += sound.size();
     Store(clip, sound);
     const CmClip all = Merge(clip, sound);
@@ -174,7 +181,7 @@ CmClip CmRandomRecording::MakeSound(std::int64_t begin, std::int64_t length) {
 
 // Damages a picture, and with it those that depend on it. A decoder fills what is missing from earlier ones.
 void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
-    std::size_t hit = static_cast<std::size_t>(Draw(static_cast<int>(clip.size())));
+    std::size_t hit = static_cast<std::size_t>(Draw(static_cast<int>(clip.size())) * Draw(2));
     if (Draw(2) == 0)
         while (!clip[hit].keyFrame) --hit;
     SmClipPacket& packet = clip[hit];

@@ -47,6 +47,7 @@ public:
     SmSource table, camera;  // The camera can also be played, unless its clock was set back.
     bool isClockSetBack = false;
     bool hasDamage = false;
+    bool hasWholeGroups = true;    // Each can be decoded without those before it.
     std::size_t soundPackets = 0;  // Of 40 ms each.
     std::int64_t end = 0;
     CmSourceScript script;     // The camera's.
@@ -54,7 +55,10 @@ public:
     std::ostringstream diary;  // What was drawn.
 
 private:
-    void Record(std::int64_t begin, int count);
+    // Sets the camera up, at first or anew, which may end a group early.
+    void SetCamera();
+    // The microphone goes on alone for that many milliseconds.
+    void Record(std::int64_t begin, int count, int soundAlone);
     CmClip FilmScene(const SmScene& scene, int count);
     CmClip MakeSound(std::int64_t begin, std::int64_t length);
     void AddUnusedSets(CmClip& clip);
@@ -66,11 +70,12 @@ private:
     CmClip mNextGroup;
     std::int64_t mNextTime = 0;
     std::list<SmScene> mScenes;
-    std::uint32_t mCodec;
-    int mGroupLength, mBPictures = 0;
+    std::uint32_t mCodec = 0;
+    int mGroupLength = 0, mBPictures = 0;
+    bool mHasSetsOnce = false, mHasOpenGroups = false, mHasUnusedSets = false;
     std::int64_t mInterval;
     std::size_t mRecordLength;
-    bool mHasSetsOnce, mHasOpenGroups, mHasUnusedSets, mHasSound;
+    bool mHasSound;
     SmHalf mSecret, mTableMask;
 };
 

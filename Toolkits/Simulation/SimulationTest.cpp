@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
+#include <limits>
 #include <map>
 #include <set>
 
@@ -15,6 +16,7 @@
 #include "Toolkits/Export/ExportsForTests.h"
 #include "Toolkits/Export/MatroskaExport/MKVExportToolkit.h"
 #include "Toolkits/Export/StillImages/QVStillImageExportToolkit.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Renderer/Toolkit/HostForTests.h"
 #include "Toolkits/Simulation/RandomRecording.h"
 
@@ -72,7 +74,8 @@ void AddPicture(CmPictures& pictures, const ImData& item) {
 
 void ExpectPictures(const CmPictures& actual, const SmSource& source, const CmPictures& expected) {
     for (const SmPicture& each : actual)
-        EXPECT_FALSE(source.hidesSecrets && ShowsSecret(each.cells)) << "uncovered at " << each.time - ClipBeginTime;
+        EXPECT_FALSE(source.hidesSecrets && ShowsSecret(each.cells))
+            << "uncovered at " << each.time - ClipBeginTime << NmTesting::Describe(each.cells);
     auto next = actual.begin();
     for (const SmPicture& each : expected) {
         const bool isHere = next != actual.end() && next->time == each.time;
@@ -126,15 +129,31 @@ void PlayBothWays(CmTestPlayer& player, const SmSource& source, const CmPictures
     ExpectPictures(backward, source, expected);
 }
 
+// Returns the number of the picture that is shown after a search, or -1 if it is wrong. If the time was recorded twice,
+// either will do.
+int FindShown(CmTestPlayer& player, const CmPictures& pictures, std::int64_t time) {
+    CmPictures shown;
+    AddPicture(shown, *player.Get());
+    const auto isShown = [&](const SmPicture& each) {
+        const bool isLast = &each == &pictures.back() || (&each)[1].time > time || (&each)[1].time <= each.time;
+        return !shown.empty() && each.time == shown[0].time && each.time <= time && isLast &&
+               IsSame(shown[0].cells, each.cells);
+    };
+    const auto found = std::find_if(pictures.begin(), pictures.end(), isShown);
+    return found != pictures.end() ? static_cast<int>(found - pictures.begin()) : -1;
+}
+
 // Searches for times, and steps to and fro.
 void PlayAtRandom(CmTestPlayer& player, CmRandomRecording& drawn, const SmSource& source) {
     const CmPictures& pictures = source.pictures;
     const int count = static_cast<int>(pictures.size());
     for (int run = 0; run < 15; ++run) {
-        int at = drawn.Draw(count);
-        const std::int64_t time = pictures[static_cast<std::size_t>(at)].time + drawn.Draw(2);
-        const std::string move = "from " + std::to_string(at);
+        const std::int64_t time = pictures[static_cast<std::size_t>(drawn.Draw(count))].time + drawn.Draw(2);
+        std::string move = "to " + std::to_string(time - ClipBeginTime) + " ms";
         ASSERT_EQ(player->MoveTo(time, MoveToMode::TimeOrBefore), StatusSuccess) << move;
+        int at = FindShown(player, pictures, time);
+        ASSERT_GE(at, 0) << move;
+        move += " and from " + std::to_string(at);
         const int step = drawn.Draw(2) == 0 ? 1 : -1;
         for (int steps = drawn.Draw(30); steps > 0 && at + step >= 0 && at + step < count; --steps, at += step)
             ASSERT_EQ(step > 0 ? player->MoveNext() : player->MovePrevious(), StatusSuccess) << move << " at " << at;
@@ -155,12 +174,16 @@ void Play(CmRandomRecording& drawn, const SmSource& source) {
         const bool isKeyFramesOnly = stage.starts_with("key");
         if (isKeyFramesOnly) std::erase_if(expected, [](const SmPicture& each) { return !each.isKeyFrame; });
         PlayBothWays(player, source, expected);
-        if (!isKeyFramesOnly && !drawn.hasDamage && !drawn.isClockSetBack) PlayAtRandom(player, drawn, source);
+        if (!isKeyFramesOnly && !drawn.hasDamage) PlayAtRandom(player, drawn, source);
     }
 }
 void PlayTable(CmRandomRecording& drawn) { Play(drawn, drawn.table); }
 void PlayCamera(CmRandomRecording& drawn) {
     if (!drawn.isClockSetBack) Play(drawn, drawn.camera);
+}
+
+const SmSource& PickSource(CmRandomRecording& drawn) {
+    return drawn.isClockSetBack || drawn.Draw(2) == 0 ? drawn.table : drawn.camera;
 }
 
 // Reads one item, and adds it if it is a picture. A damaged one may throw.
@@ -197,6 +220,31 @@ std::shared_ptr<ImLiveSourceToolkit> Start(const std::string& description) {
     return live;
 }
 
+void Reconnect(ImLiveSourceToolkit& live) {
+    live.Disconnect();
+    live.ConnectSimple(Patience);
+    live.StartLiveStream(nullptr);
+}
+
+// A fork or a pipe that several share for their own lifetime.
+class CmSharedFork {
+public:
+    CmSharedFork(std::string name, const std::string& source) : mName(std::move(name)) {
+        mDictionary->Add(mName, Describe("zfork", LongQueue + source));
+    }
+    ~CmSharedFork() { mDictionary->Remove(mName); }
+    std::string DescribeBranch() const {
+        return Describe("zfork", "<get_branch>" + Lookup() + "<forward_configuration_update key='mask'/></get_branch>");
+    }
+    std::string DescribeSink() const { return Describe("zfork", "<get_sink>" + Lookup() + "</get_sink>"); }
+
+private:
+    std::string Lookup() const { return Describe("qtd", "<lookup name='" + mName + "'/>"); }
+
+    const std::string mName;
+    const std::unique_ptr<ImDictionaryToolkit> mDictionary = Create<ImDictionaryToolkit>(Describe("qtd", ""));
+};
+
 void WatchLive(CmRandomRecording& drawn) {
     std::string source = drawn.camera.description;
     for (int forks = drawn.Draw(3); forks > 0; --forks) source = Fork(WrapCodedVideo(drawn, source), LongQueue);
@@ -207,12 +255,24 @@ void WatchLive(CmRandomRecording& drawn) {
     Watch(drawn, *live);
 }
 
-// The host is held up now and then, so that a fork drops what does not fit into its short queue.
+// The source fails, and the viewer connects again when it is told.
+void BreakSource(CmRandomRecording& drawn, ImLiveSourceToolkit& live, CmPictures& pictures) {
+    drawn.script.Fail(SmCall::GetLiveData, {.times = 1},
+                      std::make_exception_ptr(CmNotConnectedError<ImNotConnectedError::ConnectFailed>()));
+    try {
+        ReadUntil(live, std::numeric_limits<std::int64_t>::max(), pictures);
+    } catch (const ImNotConnectedError&) {
+        Reconnect(live);
+    }
+}
+
+// The host is held up now and then, so that a fork drops what does not fit into its short queue, and goes on at a key
+// frame. Sound would count as one.
 void WatchWithLosses(CmRandomRecording& drawn) {
+    if (!drawn.hasWholeGroups || drawn.soundPackets != 0) return;
     const std::string fork = Describe("zfork", drawn.Pick({"", "<buffer_current_gop/>"}) + drawn.camera.description),
-                      branch = Describe("zfork", "<get_branch>" + fork +
-                                                     drawn.Pick({"", "<on_overflow_skip_to_most_recent_gop/>"}) +
-                                                     "</get_branch>");
+                      branch = Describe("zfork",
+                                        "<get_branch>" + fork + "<on_overflow_skip_to_most_recent_gop/></get_branch>");
     SCOPED_TRACE(branch);
     const auto live = Start(Wrap("video_decoder", branch));
     CmPictures pictures;
@@ -221,11 +281,13 @@ void WatchWithLosses(CmRandomRecording& drawn) {
         if (reads != 0) drawn.script.AwaitLiveQueueEmpty();
         while (--reads >= 0) TryRead(*live, pictures);
     };
-    for (const SmClipPacket& packet : drawn.live) send(packet, drawn.Draw(5) == 0 ? drawn.Draw(10) : 0);
+    for (const SmClipPacket& packet : drawn.live) {
+        send(packet, drawn.Draw(5) == 0 ? drawn.Draw(10) : 0);
+        if (drawn.Draw(100) == 0) BreakSource(drawn, *live, pictures);
+    }
     while (pictures.empty() || pictures.back().time < drawn.end)
         for (const SmClipPacket& packet : drawn.MakeNextGroup()) send(packet, 5);
     std::erase_if(pictures, [&](const SmPicture& each) { return each.time >= drawn.end; });
-    // A picture that follows a lost one may be built on an older one.
     CmPictures expected = drawn.camera.pictures;
     for (SmPicture& each : expected) each.isDamaged = true;
     ExpectPictures(pictures, drawn.camera, expected);
@@ -235,29 +297,13 @@ void WatchWithLosses(CmRandomRecording& drawn) {
 const std::string ImposedMask = "set_property name='Privacy_Mask' value='1x2;1;0' value_update_key='mask'";
 constexpr char NewMask[] = "1x2;0;1";
 
-bool HasNewMask(const CmCells& cells) {
-    return std::all_of(cells.begin() + cells.size() / 2, cells.end(), [](int luma) { return luma < 30; });
-}
-
-// A fork that two viewers share for their own lifetime.
-class CmMaskedFork {
-public:
-    explicit CmMaskedFork(const CmRandomRecording& drawn) {
-        mDictionary->Add("fork", Describe("zfork", LongQueue + Wrap(ImposedMask, drawn.camera.description)));
-    }
-    ~CmMaskedFork() { mDictionary->Remove("fork"); }
-    std::string DescribeBranch() const {
-        return Describe("zfork", "<get_branch>" + Describe("qtd", "<lookup name='fork'/>") +
-                                     "<forward_configuration_update key='mask'/></get_branch>");
-    }
-
-private:
-    const std::unique_ptr<ImDictionaryToolkit> mDictionary = Create<ImDictionaryToolkit>(Describe("qtd", ""));
-};
+bool IsBlack(int luma) { return luma < 30; }
+bool HasOldMask(const CmCells& cells) { return std::all_of(cells.begin(), cells.begin() + cells.size() / 2, IsBlack); }
+bool HasNewMask(const CmCells& cells) { return std::all_of(cells.begin() + cells.size() / 2, cells.end(), IsBlack); }
 
 // A new mask also covers what a fork or a decoder holds, and survives a lost connection.
 void UpdateMask(CmRandomRecording& drawn) {
-    const CmMaskedFork fork(drawn);
+    const CmSharedFork fork("camera", Wrap(ImposedMask, drawn.camera.description));
     const bool hasFork = drawn.Draw(2) == 0, isReachable = hasFork || drawn.Draw(2) == 0;
     SCOPED_TRACE(hasFork ? "behind a fork" : isReachable ? "reachable" : "unreachable");
     const auto live =
@@ -272,9 +318,7 @@ void UpdateMask(CmRandomRecording& drawn) {
         live->UpdateConfiguration("mask", NewMask);
         EXPECT_TRUE(isReachable);
     } catch (const ImNotConnectedError&) {
-        live->Disconnect();
-        live->ConnectSimple(Patience);
-        live->StartLiveStream(nullptr);
+        Reconnect(*live);
     }
     if (hasFork) {  // It has applied the update when it reads on.
         drawn.script.AwaitCalls(SmCall::Update, updates + 1);
@@ -284,9 +328,27 @@ void UpdateMask(CmRandomRecording& drawn) {
     for (const SmPicture& each : pictures) EXPECT_TRUE(HasNewMask(each.cells)) << "at " << each.time - ClipBeginTime;
 }
 
+// Decoders hold a whole group of recorded pictures.
+void UpdateMaskOfPlayer(CmRandomRecording& drawn) {
+    const std::string& source = PickSource(drawn).description;
+    const std::string chain = WrapPictures(drawn, Wrap("video_decoder", Wrap(ImposedMask, source)));
+    SCOPED_TRACE(chain);
+    CmTestPlayer player(chain);
+    player->MoveTo(drawn.camera.pictures[static_cast<std::size_t>(drawn.Draw(std::ssize(drawn.camera.pictures)))].time,
+                   MoveToMode::TimeOrBefore);
+    Visit(player, [](const ImData&) {});
+    player->UpdateConfiguration("mask", NewMask);
+    CmPictures pictures;
+    for (int steps = 0; steps < 20; ++steps) {
+        Visit(player, [&](const ImData& item) { AddPicture(pictures, item); });
+        drawn.Draw(2) == 0 ? player->MoveNext() : player->MovePrevious();
+    }
+    for (const SmPicture& each : pictures) EXPECT_TRUE(HasNewMask(each.cells)) << "at " << each.time - ClipBeginTime;
+}
+
 // The update comes through another branch than that of the tile.
 void UpdateMaskOfTile(CmRandomRecording& drawn) {
-    const CmMaskedFork fork(drawn);
+    const CmSharedFork fork("camera", Wrap(ImposedMask, drawn.camera.description));
     CmTestHost host;
     const int id = host.Connect(WrapCodedVideo(drawn, fork.DescribeBranch()));
     host->DoLive(id, ImRendererToolkit::UnlimitedFrameRate);
@@ -313,26 +375,27 @@ void UpdateMaskOfStalledTile(CmRandomRecording& drawn) {
     for (const SmCall call : {SmCall::GetData, SmCall::Move, SmCall::Update}) drawn.script.Heal(call);
 }
 
+// Other viewers of the camera come and go meanwhile.
 void Record(CmRandomRecording& drawn) {
     if (drawn.isClockSetBack) return;  // A recorder gives its pictures rising times.
-    std::string source = WrapCodedVideo(drawn, drawn.camera.description);
+    const CmSharedFork fork("camera", drawn.camera.description), pipe("recording", "<pipe/>");
+    const bool hasFork = drawn.Draw(2) == 0;
+    std::string source = WrapCodedVideo(drawn, hasFork ? fork.DescribeBranch() : drawn.camera.description);
     if (drawn.Draw(2) == 0) source = Wrap("jpeg_encoder quality='95'", Wrap("video_decoder", source));
     const std::string queue = drawn.Pick({"", "<threaded_queue max_size='100'/>"});
     SCOPED_TRACE(queue + source);
-    const auto dictionary = Create<ImDictionaryToolkit>(Describe("qtd", ""));
-    dictionary->Add("pipe", Describe("zfork", "<pipe/>" + LongQueue));
-    const std::string pipe = Describe("qtd", "<lookup name='pipe'/>");
-    const int connections = drawn.script.CountCalls(SmCall::Connect);
+    const int connections = drawn.script.CountCalls(SmCall::Connect),
+              reads = drawn.script.CountCalls(SmCall::GetLiveData);
     {
-        const auto live = Start(Wrap("video_decoder", Describe("zfork", "<get_branch>" + pipe + "</get_branch>")));
+        const auto live = Start(Wrap("video_decoder", pipe.DescribeBranch()));
         const auto recorder = Create<ImCompositeToolkit>(
-            Describe("chrec", "<source>" + source + "</source><sink>" +
-                                  Describe("zfork", "<get_sink>" + pipe + "</get_sink>") + "</sink>" + queue));
+            Describe("chrec", "<source>" + source + "</source><sink>" + pipe.DescribeSink() + "</sink>" + queue));
+        drawn.script.AwaitCalls(SmCall::GetLiveData, reads + 1);
         drawn.SendLive();
+        for (int viewers = hasFork ? drawn.Draw(10) : 0; viewers > 0; --viewers) Start(fork.DescribeBranch());
         Watch(drawn, *live);
     }
     EXPECT_EQ(drawn.script.CountCalls(SmCall::Connect), connections + 1) << "the source has not failed";
-    dictionary->Remove("pipe");
 }
 
 void DetectMotion(CmRandomRecording& drawn) {
@@ -414,7 +477,7 @@ struct SmFilm {
                 soundTracks.insert(std::stoi(line.substr(typeLine.size())));
             else if (line.starts_with(typeLine))
                 ++videoTracks;
-            else if (!line.starts_with('#') && soundTracks.contains(std::stoi(line)))
+            else if (!line.starts_with('#') && soundTracks.contains(std::atoi(line.c_str())))
                 ++soundPackets;
         }
         while (--videoTracks >= 0)
@@ -429,12 +492,14 @@ struct SmFilm {
     std::size_t soundPackets = 0;
 };
 
-const SmSource& PickSource(CmRandomRecording& drawn) {
-    return drawn.isClockSetBack || drawn.Draw(2) == 0 ? drawn.table : drawn.camera;
+// An export fails if it finds nothing else.
+bool IsAllDamaged(const SmSource& source) {
+    return std::all_of(source.pictures.begin(), source.pictures.end(), [](const auto& each) { return each.isDamaged; });
 }
 
 void ExportFilm(CmRandomRecording& drawn) {
     const SmSource& source = PickSource(drawn);
+    if (IsAllDamaged(source)) return;
     const CmTemporaryFolder folder;
     const std::string file = folder / "film.mkv",
                       settings = "<file>" + file + "</file>" + drawn.Pick({"", "<force_transcoding/>"}) +
@@ -454,8 +519,31 @@ void ExportFilm(CmRandomRecording& drawn) {
     EXPECT_EQ(film.soundPackets, drawn.soundPackets);
 }
 
+// A new mask covers all that an export reads from then on.
+void UpdateMaskOfFilm(CmRandomRecording& drawn) {
+    if (drawn.hasDamage || drawn.isClockSetBack) return;
+    const CmTemporaryFolder folder;
+    const std::string file = folder / "film.mkv";
+    CmMKVExportToolkit toolkit(DescribeExport("mkv", "<file>" + file + "</file>" +
+                                                         DescribeSpan(0, drawn.end - ClipBeginTime) +
+                                                         DescribeTrack(Wrap(ImposedMask, drawn.camera.description))));
+    const int update = drawn.script.CountCalls(SmCall::GetData) + drawn.Draw(10);
+    drawn.script.OnCall([&toolkit, &drawn, update](SmCall call) {
+        if (call == SmCall::GetData && drawn.script.CountCalls(call) == update)
+            toolkit.UpdateConfiguration("mask", NewMask);
+    });
+    ASSERT_EQ(RunExport(toolkit), StatusSuccess);
+    const CmPictures pictures = ReadPictures({"-i", file});
+    ASSERT_FALSE(pictures.empty());
+    for (const SmPicture& each : pictures)
+        EXPECT_TRUE(HasOldMask(each.cells) || HasNewMask(each.cells)) << "at " << each.time;
+    const bool isRead = drawn.script.CountCalls(SmCall::GetData) > update + 3;
+    EXPECT_TRUE(!isRead || HasNewMask(pictures.back().cells));
+}
+
 void ExportStillImages(CmRandomRecording& drawn) {
     const SmSource& source = PickSource(drawn);
+    if (IsAllDamaged(source)) return;
     const CmTemporaryFolder folder;
     const std::string settings = "<codec_name>JPEG</codec_name><time_zone>UTC</time_zone><directory>" +
                                  folder.GetPath() + "</directory>" +
@@ -475,6 +563,7 @@ void ExportStillImages(CmRandomRecording& drawn) {
         const char* const milliseconds = strptime(name.c_str(), "%Y%m%d%H%M%S", &fields);
         picture.time = timegm(&fields) * std::int64_t{1000} + std::atoi(milliseconds);
     }
+    if (drawn.isClockSetBack && drawn.hasDamage) return;  // A missing picture may have the time of another.
     CmPictures expected = source.pictures;
     std::stable_sort(expected.begin(), expected.end(), [](const auto& a, const auto& b) { return a.time < b.time; });
     ExpectPictures(pictures, source, expected);
@@ -511,10 +600,19 @@ void MoveTile(CmRandomRecording& drawn) {
     CmTestHost host;
     const int id = host.Connect(chain);
     for (int moves = 0; moves < 10; ++moves) {
+        const auto isLive = [](const SmTile& tile) { return !tile.pictures.empty() && tile.pictures.back().isLive; };
+        if (&source == &drawn.camera && drawn.Draw(4) == 0) {
+            host->DoLive(id, ImRendererToolkit::UnlimitedFrameRate);
+            drawn.SendLive();
+            host.Await(id, isLive);
+        }
         const auto& expected = source.pictures[static_cast<std::size_t>(drawn.Draw(std::ssize(source.pictures)))];
         host->MoveTo(id, expected.time);
-        const SmTile tile = host.AwaitPicture(id, expected.time);
+        const SmTile tile =
+            host.Await(id, [&](const SmTile& each) { return each.Shows(expected.time) && !isLive(each); });
         ExpectPictures({{expected.time, Look(tile.pictures.back())}}, source, {expected});
+        for (const SmShownPicture& each : tile.pictures)
+            EXPECT_FALSE(source.hidesSecrets && ShowsSecret(Look(each))) << each.time - ClipBeginTime;
     }
 }
 
@@ -526,12 +624,14 @@ constexpr struct {
              {"live video", WatchLive},
              {"live video with losses", WatchWithLosses},
              {"new mask", UpdateMask},
+             {"new mask of a player", UpdateMaskOfPlayer},
              {"new mask of a tile", UpdateMaskOfTile},
              {"new mask of a stalled tile", UpdateMaskOfStalledTile},
              {"recorder", Record},
              {"motion", DetectMotion},
              {"sound", Listen},
              {"film", ExportFilm},
+             {"new mask of a film", UpdateMaskOfFilm},
              {"still images", ExportStillImages},
              {"evidence", ExportTable},
              {"tile", MoveTile}};
@@ -542,6 +642,7 @@ void Simulate(std::uint64_t seed) {
     for (const auto& [name, walk] : Roads) {
         SCOPED_TRACE(name);
         drawn.script.ClearLive();  // The road before may not have read everything.
+        drawn.script.OnCall(nullptr);
         try {
             walk(drawn);
         } catch (const ImToolkitError& error) {
