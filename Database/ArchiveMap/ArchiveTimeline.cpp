@@ -112,24 +112,20 @@ std::size_t CmArchiveTimeline::FindRecordingOfLive() const {
     return continues ? mRecordings.size() - 1 : mRecordings.size();
 }
 
-CmArchiveTimeline::CmArchives CmArchiveTimeline::SortByAge() const {
+CmArchiveTimeline::CmArchives CmArchiveTimeline::GetRecorded() const {
     CmArchives recorded = mArchives;
     SortIfNeeded(recorded, [](const SmArchiveTable* a, const SmArchiveTable* b) {
-        // The fullest copy comes first. A backup can end earlier, and others have been thinned.
+        // A backup can end earlier, and other copies have been thinned.
         return std::tuple(a->recordingTime, a->slice.GetBegin(), b->slice.GetEnd(), b->size) <
                std::tuple(b->recordingTime, b->slice.GetBegin(), a->slice.GetEnd(), a->size);
     });
     return recorded;
 }
 
-CmArchiveTimeline::CmArchives CmArchiveTimeline::GetRecorded() const {
-    CmArchives recorded = SortByAge();
-    recorded.erase(std::unique(recorded.begin(), recorded.end(), AreCopies), recorded.end());
-    return recorded;
-}
-
 void CmArchiveTimeline::OrderForPlaying() {
-    mPlayed = GetRecorded();
+    const CmArchives recorded = GetRecorded();
+    mPlayed = recorded;
+    mPlayed.erase(std::unique(mPlayed.begin(), mPlayed.end(), AreCopies), mPlayed.end());
     mRecordings.clear();
     mColumns.clear();
     for (SmArchiveTable* const archive : mPlayed) {
@@ -146,8 +142,6 @@ void CmArchiveTimeline::OrderForPlaying() {
     };
     SortIfNeeded(mPlayed, [&](const SmArchiveTable* a, const SmArchiveTable* b) { return rank(a) < rank(b); });
     for (std::size_t i = 0; i < mPlayed.size(); ++i) mPlayed[i]->place.number = i;
-    if (mPlayed.size() == mArchives.size()) return;
-    const CmArchives recorded = SortByAge();
     for (std::size_t i = 1; i < recorded.size(); ++i)
         if (AreCopies(recorded[i - 1], recorded[i])) recorded[i]->place = recorded[i - 1]->place;
 }

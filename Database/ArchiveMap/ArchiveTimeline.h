@@ -32,7 +32,7 @@ public:
     const SmArchiveTable* GetPrevious(const SmArchiveTable& archive) const;
     CmArchives GetOverlapping(const CmTimeSlice& slice) const;
 
-    // Returns the archives in the order in which they were recorded. Of copies, it returns only the fullest one.
+    // Returns the archives in the order in which they were recorded. Of copies, the fullest one comes first.
     CmArchives GetRecorded() const;
 
     // --- Playing ---
@@ -60,7 +60,6 @@ private:
     std::size_t FindPosition(const SmArchiveTable& archive) const;
     void OnChange(std::size_t from);
     std::size_t FindRecordingOfLive() const;
-    CmArchives SortByAge() const;
     void OrderForPlaying();
 
     CmArchives mArchives;

@@ -1,5 +1,6 @@
 #include "Database/Client/ClientConnection.h"
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -23,6 +24,11 @@ struct SmOpenCursors {
     std::list<CmClientTableReadCursor> cursors;
     std::optional<CmMergeTableReadCursor> merged;
 };
+
+// An archive can be in two banks while it is moved.
+bool AreCopies(const SmRecordedTable& a, const SmRecordedTable& b) {
+    return a.recorded == b.recorded && a.slice.GetBegin() == b.slice.GetBegin();
+}
 
 }  // namespace
 
@@ -107,6 +113,7 @@ std::shared_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const
             if (archives == SmArchives::Include) found = table.GetRecordedTables();
             if (!found) return {{std::vector<SmRecordedSpan>(tables.size(), recorded), {}}};
             std::erase_if(*found, [&](const SmRecordedTable& each) { return !recorded.Contains(each.recorded); });
+            found->erase(std::unique(found->begin(), found->end(), AreCopies), found->end());
             all.push_back(std::move(*found));
         }
         return FindMergedRuns(all);

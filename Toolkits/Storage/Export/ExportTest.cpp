@@ -533,6 +533,10 @@ TEST_F(StorageExport, NobodyCanChangeAnExportWithoutTheKey) {
     };
     std::vector<std::pair<std::string, std::function<void(const std::string&)>>> cases{
         {"Table removed", [&](const auto& forged) { fs::remove_all(findArchives(forged)[1]); }},
+        {"Table copied",
+         [&](const auto& forged) {
+             fs::copy(findArchives(forged)[0], forged + "/gate_copy", fs::copy_options::recursive);
+         }},
         {"Table repeated",
          [&](const auto& forged) {
              const std::string copy = forged + "/gate_copy", recorded = "table:recorded\">";
