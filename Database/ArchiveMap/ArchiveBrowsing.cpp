@@ -48,14 +48,14 @@ std::vector<SmPlayedTable> CmArchiveMap::FindTablesAt(const SmBrowsedColumn& col
     return tables;
 }
 
-std::optional<SmPlayedTable> CmArchiveMap::FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
-                                                         SmPlayDirection direction) {
+SmPlayedTable CmArchiveMap::FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
+                                          SmPlayDirection direction) {
     const CmScopedCriticalSectionLock lock(mLock);
     CmTableArchiveMap& live = mLiveTables[column.liveTable];
     const CmColumnTimeline& timeline = live.timeline.Browse(column);
     if (table.name.empty()) return timeline.FindNeighbour(CmColumnTimeline::NoPlace, direction);
     const std::optional<SmTablePlace> place = FindPlace(live, column, table);
-    return place ? std::optional(timeline.FindNeighbour(place->number, direction)) : std::nullopt;
+    return place ? timeline.FindNeighbour(place->number, direction) : timeline.FindRecorded(table.age, direction);
 }
 
 SmWholeRecord CmArchiveMap::FindWholeRecord(const SmBrowsedColumn& column, const SmTableKey& table,

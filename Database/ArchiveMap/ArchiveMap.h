@@ -177,8 +177,8 @@ public:
     void ReleaseBrowseLock(const std::string&) override {}
     std::vector<SmPlayedTable> FindTablesAt(const SmBrowsedColumn& column, CmTimeStamp time, const SmTableKey& current,
                                             SmRecordings recordings) override;
-    std::optional<SmPlayedTable> FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
-                                               SmPlayDirection direction) override;
+    SmPlayedTable FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
+                                SmPlayDirection direction) override;
     SmWholeRecord FindWholeRecord(const SmBrowsedColumn& column, const SmTableKey& table,
                                   const CmTimeSlice& piece) override;
 

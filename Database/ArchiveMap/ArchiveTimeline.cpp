@@ -91,7 +91,9 @@ CmArchiveTimeline::CmArchives CmArchiveTimeline::GetOverlapping(const CmTimeSlic
 // --- Playing ---
 
 const CmColumnTimeline& CmArchiveTimeline::Browse(const SmBrowsedColumn& column) {
-    mLiveSlice = column.liveSlice;
+    mFormerLive = column.recorded.formerLive;
+    if (mFormerLive == column.liveAge) mFormerLive.reset();
+    mLiveSlice = mFormerLive ? CmTimeSlice() : column.liveSlice;
     mIsRecording = column.isRecording;
     if (mPlayed.empty() || mLivePlace.recording != FindRecordingOfLive()) OrderForPlaying();
     auto found = std::find_if(mColumns.begin(), mColumns.end(), [&](const auto& each) { return each.IsOf(column); });
@@ -107,6 +109,9 @@ bool CmArchiveTimeline::IsCovered(std::size_t recording, CmTimeStamp time) const
 
 // After a split, an empty live table continues with the recording before it, until its first record says otherwise.
 std::size_t CmArchiveTimeline::FindRecordingOfLive() const {
+    if (mFormerLive)
+        for (const SmArchiveTable* const archive : mPlayed)
+            if (archive->recordingTime == *mFormerLive) return archive->place.recording;
     const bool continues =
         !mRecordings.empty() && (mLiveSlice.IsValid() ? IsContinued(mRecordings.back(), mLiveSlice) : mIsRecording);
     return continues ? mRecordings.size() - 1 : mRecordings.size();

@@ -11,6 +11,7 @@
 
 #include <cstddef>
 #include <list>
+#include <optional>
 #include <vector>
 
 #include "Database/ArchiveMap/ArchiveTable.h"
@@ -71,6 +72,7 @@ private:
     // These describe the live table at the last question.
     CmTimeSlice mLiveSlice;
     bool mIsRecording = false;
+    std::optional<CmTimeStamp> mFormerLive;  // See SmRecordedSpan.
     SmTablePlace mLivePlace;
 };
 

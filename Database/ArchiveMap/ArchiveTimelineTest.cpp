@@ -47,7 +47,7 @@ protected:
     // The live table's name is "*".
     const CmColumnTimeline& Browse(CmTimeSlice first = {}, CmTimeSlice last = {}, std::uint64_t metaData = 0) {
         return mTimeline.Browse({.isState = true,
-                                 .recorded = {},
+                                 .recorded = SmRecordedSpan(),
                                  .liveTable = "*",
                                  .liveAge = At(1'000'000'000),
                                  .liveSlice = first.Unite(last),
@@ -164,8 +164,11 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
             timeline.Add(archive);
         }
         const CmTimeSlice live(at(c.liveBegin), at(c.liveBegin));
-        const CmColumnTimeline& column = timeline.Browse(
-            {.recorded = {}, .liveTable = "*", .liveAge = at(0), .liveSlice = live, .live = {"c", live, 0, live}});
+        const CmColumnTimeline& column = timeline.Browse({.recorded = SmRecordedSpan(),
+                                                          .liveTable = "*",
+                                                          .liveAge = at(0),
+                                                          .liveSlice = live,
+                                                          .live = {"c", live, 0, live}});
         const auto walk = [&](SmPlayDirection direction) {
             std::string order;
             std::size_t place = CmColumnTimeline::NoPlace;

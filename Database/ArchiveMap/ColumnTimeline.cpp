@@ -71,12 +71,22 @@ std::size_t CmColumnTimeline::FindEndOfLast(std::size_t entry) const {
     return static_cast<std::size_t>(end - mEntries.begin()) - 1;
 }
 
-std::size_t CmColumnTimeline::FindRecordedAfter(std::size_t entry) const {
+std::size_t CmColumnTimeline::FindEntry(CmTimeStamp age, SmPlayDirection direction) const {
+    const auto isBefore = [direction](CmTimeStamp a, CmTimeStamp b) {
+        return direction == SmPlayDirection::Backward ? b < a : a < b;
+    };
     std::size_t next = mEntries.size();
     for (std::size_t i = 0; i < mEntries.size(); ++i)
-        if (mEntries[i].age > mEntries[entry].age && (next == mEntries.size() || mEntries[i].age < mEntries[next].age))
+        if (isBefore(age, mEntries[i].age) &&
+            (next == mEntries.size() || isBefore(mEntries[i].age, mEntries[next].age)))
             next = i;
     return next;
+}
+
+SmPlayedTable CmColumnTimeline::FindRecorded(CmTimeStamp age, SmPlayDirection direction) const {
+    const std::size_t entry = FindEntry(age, direction);
+    const bool isLast = direction == SmPlayDirection::Backward && entry != mEntries.size();
+    return Describe(isLast ? FindBeginOfLast(entry) : entry);
 }
 
 std::vector<SmPlayedTable> CmColumnTimeline::FindTablesAt(CmTimeStamp time,
@@ -117,7 +127,7 @@ SmPlayedTable CmColumnTimeline::FindNeighbour(std::size_t place, SmPlayDirection
     if (entry == mArchives) {
         next = mEntries.size();  // Nothing follows the live table, although archives of another bank can be newer.
     } else if (direction == SmPlayDirection::Following) {
-        do next = FindRecordedAfter(next);
+        do next = FindEntry(mEntries[next].age, direction);
         while (!hasNew(next));
     } else {
         next = FindEndOfLast(entry);

@@ -35,6 +35,8 @@ public:
     // The place before all tables is NoPlace, and so is that after them.
     static constexpr std::size_t NoPlace = static_cast<std::size_t>(-1);
     SmPlayedTable FindNeighbour(std::size_t place, SmPlayDirection direction) const;
+    // Returns what was recorded next to a table of that age, after it or before it.
+    SmPlayedTable FindRecorded(CmTimeStamp age, SmPlayDirection direction) const;
     SmWholeRecord FindWholeRecord(std::size_t place, const CmTimeSlice& piece) const;
 
 private:
@@ -53,7 +55,7 @@ private:
     // These tell where the last record of the entry begins, and where it ends.
     std::size_t FindBeginOfLast(std::size_t entry) const;
     std::size_t FindEndOfLast(std::size_t entry) const;
-    std::size_t FindRecordedAfter(std::size_t entry) const;
+    std::size_t FindEntry(CmTimeStamp age, SmPlayDirection direction) const;
 
     const std::string mColumn;
     const SmRecordedSpan mRecorded;

@@ -114,6 +114,11 @@ NmTimeStamp::CmTimeStamp CmServerClient::GetCurrentTimeStampOfTableReadCursor(Cm
                [&](SmCall& call) { return FindTableReadCursorForQuery(call).GetCurrentTimeStamp(); });
 }
 
+NmTimeStamp::CmTimeStamp CmServerClient::GetCurrentAgeOfTableReadCursor(CmCursorId cursor) {
+    return Run(THIS_OPERATION, {.id = cursor},
+               [&](SmCall& call) { return FindTableReadCursorForQuery(call).GetCurrentAge(); });
+}
+
 CmColumnId CmServerClient::GetColumnIdOfTableReadCursor(CmCursorId cursor, const std::string& column) {
     return Run(THIS_OPERATION, {.id = cursor, .name = &column},
                [&](SmCall& call) { return FindTableReadCursorForQuery(call).GetColumnId(column); });

@@ -44,6 +44,8 @@ public:
 
     // Starts at 1970-01-01 00:00 local time.
     virtual CmTimeStamp GetCurrentTimeStamp() const = 0;
+    // Returns the age of the table with the current record, or 1970 if the cursor doesn't know it.
+    virtual CmTimeStamp GetCurrentAge() const { return {}; }
     virtual CmColumnId GetColumnId(const std::string& name) const = 0;
 
     // These return false if there is no such record. The current time stamp then stays.

@@ -3,14 +3,28 @@
 
 #include <algorithm>
 
+#include "Database/Bank/BankConfigurationHelper.h"
+#include "Database/Bank/ConfigurationSerializer.h"
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Events/DatabaseTrace.h"
 #include "Database/Table/PreBuffer.h"
+#include "Primitives/Error/Attempt.h"
 
 using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
 
 namespace NmDatabase {
+namespace {
+
+// Another process may have stored the first record, and the table's age with it, since the settings were read.
+void ReadAgeAgain(CmTableBank& bank) {
+    const NmFile::CmFile file = BankConfigurationHelper::FindConfigFile(bank.GetOpenDirectory());
+    const auto metaData = ConfigurationSerializer::ReadTableConfigFile(file, nullptr).configuration.metaData;
+    if (const auto age = metaData.find(RecordingTimeKey); age != metaData.end())
+        bank.SetMetaDataValue(RecordingTimeKey, age->second);
+}
+
+}  // namespace
 
 CmTable::CmTable(const SmBlockFileSettings& settings, const CmCertificate& certificate, ImEventSink& events,
                  ImDumpFactory& dumps, std::shared_ptr<CmTableBank> bank)
@@ -57,6 +71,7 @@ void CmTable::BuildColumns(SmRepairInfo& repairInfo) {
     try {
         mBank->HoldFolder();
         for (CmColumnBank* const bank : mBank->GetColumnBanks()) OpenIfSpecial(AddColumnObject(*bank), repairInfo);
+        if (!mBank->IsWritable() && IsLiveTable()) NmError::Attempt([this] { ReadAgeAgain(*mBank); });
         mBuffering = false;
         CheckCommitSequence();
         if (mSpecial.master != nullptr) mSpecial.master->SetSignatureHash(std::exchange(mInheritedChainLink, {}));

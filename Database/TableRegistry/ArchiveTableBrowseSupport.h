@@ -32,8 +32,14 @@ enum class SmPlayDirection {
 
 enum class SmRecordings { All, Current };
 
-// Only the tables are played whose age (CmTable::GetRecordingTime) lies between the two. Exports go through a time line
-// in such parts.
+// Where a cursor is: at the time, in a table of that age (CmTable::GetRecordingTime).
+struct SmCursorPlace {
+    bool operator==(const SmCursorPlace&) const = default;
+
+    NmTimeStamp::CmTimeStamp time, age;
+};
+
+// Only the tables are played whose age lies between the two. Exports go through a time line in such parts.
 struct SmRecordedSpan {
     bool operator==(const SmRecordedSpan&) const = default;
     bool Contains(NmTimeStamp::CmTimeStamp age) const {
@@ -42,6 +48,10 @@ struct SmRecordedSpan {
 
     NmTimeStamp::CmTimeStamp first{NmTimeStamp::SmStampKind::Minimum}, last{NmTimeStamp::SmStampKind::Maximum};
     std::set<NmTimeStamp::CmTimeStamp> only = {};  // If there are any, only tables of these ages.
+    // These are for a cursor that replaces another one, because tables were split, moved or deleted. It starts where
+    // that one was, and still plays last what was the live recording then.
+    std::optional<SmCursorPlace> start = {};
+    std::optional<NmTimeStamp::CmTimeStamp> formerLive = {};  // The age of the live table.
 };
 
 // The first and the last record of a column. The slices are invalid if there are none.
@@ -105,9 +115,9 @@ public:
                                                     const SmTableKey& current, SmRecordings recordings) = 0;
     // Returns the table in which the next record begins, for a cursor at the last record of the table. With Backward,
     // it returns that of the previous record, for a cursor at the first one. An empty name stands for the place before
-    // or after everything. Returns nothing if the table is not known.
-    virtual std::optional<SmPlayedTable> FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
-                                                       SmPlayDirection direction) = 0;
+    // or after everything. If the table was deleted, the neighbour is what was recorded next to it.
+    virtual SmPlayedTable FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
+                                        SmPlayDirection direction) = 0;
     // Joins the pieces of a record. The piece is the first or the last record of the table.
     virtual SmWholeRecord FindWholeRecord(const SmBrowsedColumn& column, const SmTableKey& table,
                                           const CmTimeSlice& piece) = 0;

@@ -64,7 +64,9 @@ CmArchiveTableReadCursor::CmArchiveTableReadCursor(const CmCertificate& certific
       mBrowseLock(archives.AcquireBrowseLock(mLiveName)),
       mCache(tables),
       mRecorded(recorded),
-      mCurrent(GetInitialCursorTime()) {}
+      mCurrent(recorded.start ? recorded.start->time : GetInitialCursorTime()) {
+    if (recorded.start) mCurrentTable = {mLiveName, recorded.start->age};
+}
 
 CmArchiveTableReadCursor::~CmArchiveTableReadCursor() { mArchives.ReleaseBrowseLock(mLiveName); }
 

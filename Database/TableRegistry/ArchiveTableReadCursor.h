@@ -42,6 +42,7 @@ public:
     void Deactivate() override;
 
     CmTimeStamp GetCurrentTimeStamp() const override { return mCurrent; }
+    CmTimeStamp GetCurrentAge() const override { return mCurrentTable.age; }
     CmColumnId GetColumnId(const std::string& name) const override;
     bool MoveFirst(CmColumnId column) override;
     bool MoveLast(CmColumnId column) override;

@@ -42,8 +42,8 @@ public:
                                             SmRecordings recordings) override {
         return Observe(map.FindTablesAt(column, time, current, recordings));
     }
-    std::optional<SmPlayedTable> FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
-                                               SmPlayDirection direction) override {
+    SmPlayedTable FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
+                                SmPlayDirection direction) override {
         return Observe(map.FindNeighbour(column, table, direction));
     }
     SmWholeRecord FindWholeRecord(const SmBrowsedColumn& column, const SmTableKey& table,

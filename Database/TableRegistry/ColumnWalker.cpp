@@ -47,7 +47,9 @@ bool SeekInTable(CmReadCursor& cursor, const SmPlayedTable& table, CmTimeStamp t
 }  // namespace
 
 CmColumnWalker::CmColumnWalker(const SmTimeLine& timeLine, std::string name, SmColumnKind kind)
-    : mTimeLine(timeLine), mName(std::move(name)), mKind(kind) {}
+    : mTimeLine(timeLine), mName(std::move(name)), mKind(kind) {
+    if (const auto& start = timeLine.recorded.start) mPlace = {{start->time, start->time}, start->age};
+}
 
 CmColumnWalker::~CmColumnWalker() {
     if (mHandle.table) mTimeLine.cache.ReleaseCursor(mHandle);
@@ -228,8 +230,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::StepBeside(CmTimeStamp current, SmM
         return mPiece.slice.GetBegin();
     }
     const auto towards = direction == SmMoveMode::After ? SmPlayDirection::Forward : SmPlayDirection::Backward;
-    const auto next = mTimeLine.archives.FindNeighbour(column, table, towards);
-    return next ? Enter(next, towards) : MoveTo(current, direction);
+    return Enter(mTimeLine.archives.FindNeighbour(column, table, towards), towards);
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::GoOn(SmPlayDirection direction) {
@@ -242,22 +243,20 @@ CmColumnWalker::CmMoveResult CmColumnWalker::GoOn(SmPlayDirection direction) {
 }
 
 // Goes to the first record that begins in this table, or to the last one.
-CmColumnWalker::CmMoveResult CmColumnWalker::Enter(std::optional<SmPlayedTable> table, SmPlayDirection direction) {
+CmColumnWalker::CmMoveResult CmColumnWalker::Enter(SmPlayedTable table, SmPlayDirection direction) {
     const bool forward = direction != SmPlayDirection::Backward;
-    for (; table; table = mTimeLine.archives.FindNeighbour(Describe(), *table, direction)) {
-        if (table->name.empty()) {
+    for (;; table = mTimeLine.archives.FindNeighbour(Describe(), table, direction)) {
+        if (table.name.empty()) {
             mFollows = forward;
             return std::nullopt;
         }
-        SwitchTable(*table);
+        SwitchTable(table);
         if (MoveInTable([&](CmReadCursor& cursor) {
                 if (!forward) return cursor.MoveLast();
-                return cursor.MoveFirst() && (!table->continues || cursor.MoveNext());
+                return cursor.MoveFirst() && (!table.continues || cursor.MoveNext());
             }))
             return mPiece.slice.GetBegin();
     }
-    // The table has left the time line.
-    return MoveTo(mPiece.slice.GetBegin(), forward ? SmMoveMode::After : SmMoveMode::Before);
 }
 
 // From any piece of a record to its first one.

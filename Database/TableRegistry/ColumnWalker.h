@@ -97,7 +97,7 @@ private:
     bool ReturnToPlace();
     CmMoveResult StepBeside(CmTimeStamp current, SmMoveMode direction);
     CmMoveResult GoOn(SmPlayDirection direction);
-    CmMoveResult Enter(std::optional<SmPlayedTable> table, SmPlayDirection direction);
+    CmMoveResult Enter(SmPlayedTable table, SmPlayDirection direction);
     void GoToBegin();
 
     void RequireRecord(CmTimeStamp time);

@@ -336,6 +336,50 @@ TEST_F(StorageSource, PlaysABankWhoseServerSplitsMovesAndDeletes) {
     for (const int previous : {25, 20, 15, 10, -1}) EXPECT_EQ(player.At(player->MovePrevious()), previous);
 }
 
+// The camera's clock was set back, so two recordings have the same times.
+TEST_F(StorageSource, StaysInItsRecordingWhileAnotherProcessSplitsAndMovesTheTables) {
+    const CmTemporaryFolder folder;
+    std::string from = mServer.GetBank(), to = folder / "other";
+    CmStorageConnection server(mServer.GetServer());
+    server.AddBank({.path = to, .alternateId = {}, .password = {}});
+    using CmRecords = std::vector<std::pair<std::int64_t, std::uint64_t>>;  // The time, and the size of a picture.
+    CmRecords expected;
+    const auto record = [&](int first, int end, std::size_t size) {
+        server->CreateLocalArchive("gate", {});
+        CmTestRecording(mServer, "gate").Add(MakePictures(first, end, size));
+        for (; first < end; first += 5) expected.emplace_back(TimeOf(first), size);
+    };
+    CmTestRecording(mServer, "gate");
+    for (const auto& [first, size] : {std::pair(50, 64), {100, 64}, {0, 65}, {50, 65}}) record(first, first + 50, size);
+
+    CmTestPlayer player(DescribeBankSource(from, "gate", "</bank><bank><path>" + to + "</path>"));
+    const CmRecords stored = expected;
+    record(100, 150, 65);
+    const auto moveArchives = [&] {
+        using CmFolders = std::filesystem::directory_iterator;
+        for (const auto& each : std::vector<std::filesystem::path>(CmFolders(from), CmFolders())) {
+            const std::string name = each.filename();
+            if (!name.starts_with("gate_")) continue;
+            std::filesystem::copy(each, to + "/" + name, std::filesystem::copy_options::recursive);
+            std::filesystem::rename(each / "config.xml", each / "temporary.txt");
+            std::filesystem::remove_all(each);
+        }
+        std::swap(from, to);
+    };
+    for (const bool isForward : {true, false}) {
+        CmRecords played;
+        for (auto status = isForward ? player->MoveFirst() : player->MoveLast(); status == StatusSuccess;
+             status = isForward ? player->MoveNext() : player->MovePrevious()) {
+            if (played.size() % 7 == 3) moveArchives();  // Between finding a record and reading it.
+            const auto item = player.Get();
+            played.emplace_back(item->GetBeginTimeStamp(), ElementsOf(*item).front()->GetMediaBodySize());
+            if (played.size() % 7 == 0) moveArchives();
+        }
+        if (!isForward) std::reverse(played.begin(), played.end());
+        EXPECT_EQ(played, stored);
+    }
+}
+
 TEST_F(StorageSource, FindsAllRecordsOfABankThatIsSplitWhileItIsOpened) {
     CmStorageConnection server(mServer.GetServer());
     CmTestRecording recording(mServer, "gate");

@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstdlib>
 #include <filesystem>
-#include <initializer_list>
 #include <list>
 #include <optional>
 
 #include "Database/Bank/BankFiles.h"
+#include "Primitives/Error/Attempt.h"
 #include "Primitives/Thread/Deadline.h"
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -19,42 +20,22 @@
 using namespace NmDatabase;
 using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeStamp;
 using NmXerces::CmXmlWrapper;
 
 namespace NmToolkit {
 namespace {
 
-constexpr auto LongestMove = NmTimeStamp::CmTimeSpan::FromSeconds(30);
+constexpr auto LongestMove = NmTimeStamp::CmTimeSpan::FromSeconds(10);
+constexpr int MostFailures = 50;
 
-template <class Error>
-bool HasCode(const CmError& error, std::initializer_list<typename Error::SmCode> codes) {
-    const auto* const coded = dynamic_cast<const Error*>(&error);
-    return coded != nullptr && std::find(codes.begin(), codes.end(), coded->GetErrorCode()) != codes.end();
-}
-
-template <class Test>
-bool HasCause(const CmError& failure, const Test& test) {
-    const CmError* each = &failure;
-    while (each != nullptr && !test(*each)) each = each->GetNestedError();
-    return each != nullptr;
-}
-
+// Another process can have split, moved or deleted the table.
 bool IsAboutMissingTable(const CmError& failure) {
-    return HasCause(failure,
-                    [](const CmError& each) { return HasCode<CmTableError>(each, {CmTableError::DoesNotExist}); });
-}
-
-// Returns true unless the cursor can go on, as it can after a damaged record.
-bool IsCursorLost(const CmError& failure) {
-    return IsAboutMissingTable(failure) || HasCause(failure, [](const CmError& each) {
-               return HasCode<CmTableError>(each, {CmTableError::NotActive}) ||
-                      HasCode<CmTableReadCursorError>(
-                          each, {CmTableReadCursorError::Deactivated, CmTableReadCursorError::NotOpen}) ||
-                      HasCode<CmTableColumnError>(
-                          each, {CmTableColumnError::Deactivated, CmTableColumnError::PendingFatalError}) ||
-                      HasCode<CmReadCursorError>(each, {CmReadCursorError::Deactivated, CmReadCursorError::NotOpen,
-                                                        CmReadCursorError::PendingFatalError});
-           });
+    for (const CmError* each = &failure; each != nullptr; each = each->GetNestedError())
+        if (const auto* const error = dynamic_cast<const CmTableError*>(each);
+            error != nullptr && error->GetErrorCode() == CmTableError::DoesNotExist)
+            return true;
+    return false;
 }
 
 }  // namespace
@@ -66,17 +47,12 @@ bool IsCursorLost(const CmError& failure) {
 class CmQVKStorageSourceToolkit::CmPlayback {
 public:
     CmPlayback(CmServer* sharedServer, SmStorageSourceSettings settings, const std::set<std::string>& requested)
-        : mSharedServer(sharedServer), mSettings(std::move(settings)), mRequested(requested), mConnection(Connect()) {
-        try {
-            OpenReader();
-        } catch (const CmError& error) {
-            // Another process may have split the table since the banks were opened.
-            if (mSharedServer != nullptr || !IsAboutMissingTable(error)) throw;
-            mConnection = Connect();
-            OpenReader();
-        }
+        : mSharedServer(sharedServer), mSettings(std::move(settings)), mRequested(requested) {
+        Open();
         for (const std::string& name : mSettings.tableNames)
-            if (!Exists(name)) ReportMistake("No bank has a table '" + name + "', so it plays as an empty one.");
+            if (!(*mConnection)->TableExists(name, SmArchives::Include))
+                ReportMistake("No bank has a table '" + name + "', so it plays as an empty one.");
+        if (mSharedServer == nullptr) NmError::Attempt([this] { KeepOrder(); });
     }
 
     CmRecordReader& GetReader() const { return *mReader; }
@@ -105,27 +81,25 @@ public:
     }
 
     void LookForMissingTables() {
-        if (mMissingTables != 0 && CountMissingTables() < mMissingTables) ReopenCursor(SmMoveMode::AtOrBefore);
+        if (mMissingTables != 0 && CountMissingTables(*mConnection) < mMissingTables) ReopenCursor(nullptr);
     }
 
-    // A cursor stays unusable after its table has been deleted, moved or repaired. The new one goes to the old one's
-    // time. If none opens, the old one is kept, and the result is false.
-    bool ReopenCursor(SmMoveMode mode, const CmError* failure = nullptr) {
+    // A cursor stays unusable after its table has been deleted, moved or repaired. The new one continues where the old
+    // one was. If none opens, the old one is kept, and the result is false.
+    bool ReopenCursor(const CmError* failure) {
         try {
-            const std::optional<NmTimeStamp::CmTimeStamp> time = FindPosition();
+            const std::optional<CmTimeStamp> time = FindPosition();
+            const CmTimeStamp age = mReader->GetCursor().GetCurrentAge();
+            std::optional<SmCursorPlace>& start = mSettings.recorded.start;
+            start.reset();
+            if (age != CmTimeStamp()) start = SmCursorPlace{*time, age};
             // If another process has moved the table, only a server that opens the banks anew can find it.
-            std::unique_ptr<CmStorageConnection> previous;
             if (mSharedServer == nullptr && failure != nullptr && IsAboutMissingTable(*failure))
-                previous = std::exchange(mConnection, Connect());
-            try {
-                OpenReader();
-            } catch (const CmError&) {
-                if (previous) mConnection.swap(previous);
-                throw;
-            }
-            const CmColumnId column = mReader->GetPrimaryColumnId();
-            if (time && !mReader->GetCursor().MoveTo(column, *time, mode))
-                mReader->GetCursor().MoveTo(column, *time, SmMoveMode::AtOrBefore);
+                Open();
+            else
+                mReader = OpenReader(*mConnection);
+            if (time && !start)
+                mReader->GetCursor().MoveTo(mReader->GetPrimaryColumnId(), *time, SmMoveMode::AtOrBefore);
             return true;
         } catch (const CmError&) {  // The caller reports the error that led here.
             return false;
@@ -133,7 +107,19 @@ public:
     }
 
 private:
-    std::optional<NmTimeStamp::CmTimeStamp> FindPosition() const {
+    // What another process records from now on would change the order of the recordings for a new cursor.
+    void KeepOrder() {
+        const auto tables = GetRecordedTables();
+        const std::string& name = mSettings.tableNames.front();
+        ImDirectRequestHandler& session = (*mConnection)->GetSession();
+        if (!tables || tables->empty() || !session.TableExists(name, SmArchives::Exclude)) return;
+        const std::string age = session.GetConfigurationOfTable(name).metaData[RecordingTimeKey];
+        if (age.empty()) return;
+        mSettings.recorded.formerLive = CmTimeStamp(std::strtoll(age.c_str(), nullptr, 10));
+        mSettings.recorded.last = std::min(mSettings.recorded.last, tables->back().table.recorded);
+    }
+
+    std::optional<CmTimeStamp> FindPosition() const {
         try {
             return mReader->GetCursor().GetCurrentTimeStamp();
         } catch (const CmError&) {
@@ -141,22 +127,30 @@ private:
         }
     }
 
-    bool Exists(const std::string& table) const { return (*mConnection)->TableExists(table, SmArchives::Include); }
-    std::ptrdiff_t CountMissingTables() const {
-        return std::count_if(mSettings.tableNames.begin(), mSettings.tableNames.end(),
-                             [this](const std::string& name) { return !Exists(name); });
+    std::ptrdiff_t CountMissingTables(CmStorageConnection& connection) const {
+        return std::count_if(mSettings.tableNames.begin(), mSettings.tableNames.end(), [&](const std::string& name) {
+            return !connection->TableExists(name, SmArchives::Include);
+        });
     }
 
-    // Another process may move archives from one bank to the other while these are opened. One that leaves a bank
-    // before, and reaches the other one after that was opened, would be in neither.
-    std::unique_ptr<CmStorageConnection> Connect() const {
+    // Another process may split the table meanwhile, or move archives from one bank to the other. One that leaves a
+    // bank before, and reaches the other one after that was opened, would be in neither.
+    void Open() {
         const auto end = NmThread::CmDeadline::After(LongestMove);
-        for (std::set<std::string> before = ListFolders();;) {
+        std::set<std::string> before = ListFolders();
+        for (int failures = 0;;) {
             auto connection = OpenBanks();
             std::set<std::string> after = ListFolders();
-            if (std::includes(after.begin(), after.end(), before.begin(), before.end()) || end.IsOver())
-                return connection;
+            const bool isWhole = std::includes(after.begin(), after.end(), before.begin(), before.end());
             before = std::move(after);
+            if (!isWhole && !end.IsOver()) continue;
+            try {
+                mReader = OpenReader(*connection);
+                mConnection = std::move(connection);
+                return;
+            } catch (const CmError& error) {
+                if (mSharedServer != nullptr || !IsAboutMissingTable(error) || ++failures == MostFailures) throw;
+            }
         }
     }
 
@@ -182,19 +176,20 @@ private:
         return connection;
     }
 
-    void OpenReader() {
-        const std::ptrdiff_t missing = CountMissingTables();
+    std::unique_ptr<CmRecordReader> OpenReader(CmStorageConnection& connection) {
+        const std::ptrdiff_t missing = CountMissingTables(connection);
         if (missing != 0 && !mSettings.includeArchives) NM_THROW(CmError, "Not all of the tables can be opened.");
         const SmArchives archives = mSettings.includeArchives ? SmArchives::Include : SmArchives::Exclude;
-        mReader = std::make_unique<CmRecordReader>(
-            (*mConnection)
-                ->OpenTableReadCursor(mSettings.tableNames, archives, SmMissingTables::AreEmpty, mSettings.recorded),
+        auto reader = std::make_unique<CmRecordReader>(
+            connection->OpenTableReadCursor(mSettings.tableNames, archives, SmMissingTables::AreEmpty,
+                                            mSettings.recorded),
             mSettings, mRequested);
         mMissingTables = missing;
+        return reader;
     }
 
     CmServer* const mSharedServer;
-    const SmStorageSourceSettings mSettings;
+    SmStorageSourceSettings mSettings;
     const std::set<std::string> mRequested;
     std::unique_ptr<CmStorageConnection> mConnection;
     std::ptrdiff_t mMissingTables = 0;
@@ -292,20 +287,15 @@ template <class Step>
 std::uint32_t CmQVKStorageSourceToolkit::Move(const Step& step) {
     const CmScopedCriticalSectionLock lock(mLock);
     CmPlayback& playback = GetPlayback();
-    const auto move = [&] {
-        CmRecordReader& reader = playback.GetReader();
-        return step(reader.GetCursor(), reader) ? StatusSuccess : StatusNone;
-    };
     playback.LookForMissingTables();
-    try {
-        return move();
-    } catch (const CmError& error) {
-        if (!playback.ReopenCursor(SmMoveMode::AtOrBefore, &error)) throw CmStreamError<ImStreamError::Position>();
-    }
-    try {
-        return move();
-    } catch (const CmError&) {
-        throw CmStreamError<ImStreamError::Position>();
+    for (int failures = 1;; ++failures) {
+        try {
+            CmRecordReader& reader = playback.GetReader();
+            return step(reader.GetCursor(), reader) ? StatusSuccess : StatusNone;
+        } catch (const CmError& error) {
+            const int most = IsAboutMissingTable(error) ? MostFailures : 1;
+            if (failures > most || !playback.ReopenCursor(&error)) throw CmStreamError<ImStreamError::Position>();
+        }
     }
 }
 
@@ -344,15 +334,17 @@ std::uint32_t CmQVKStorageSourceToolkit::GetData(ImData*& data) {
     data = nullptr;
     const CmScopedCriticalSectionLock lock(mLock);
     CmPlayback& playback = GetPlayback();
-    try {
-        data = playback.GetReader().Read().release();
-        return StatusSuccess;
-    } catch (const CmError& error) {
-        const NmTimeStamp::CmTimeSlice record = playback.GetReader().GetCurrentSlice();
-        if (IsCursorLost(error)) playback.ReopenCursor(SmMoveMode::AtOrAfter, &error);
-        throw CmUnreadableRecordError(record, NM_LOCATION + ": The record at " +
-                                                  record.GetBegin().GetAsRFC3339String(true) +
-                                                  " cannot be read: " + error.GetDescription());
+    for (int failures = 1;; ++failures) {
+        try {
+            data = playback.GetReader().Read().release();
+            return StatusSuccess;
+        } catch (const CmError& error) {
+            if (IsAboutMissingTable(error) && failures <= MostFailures && playback.ReopenCursor(&error)) continue;
+            const NmTimeStamp::CmTimeSlice record = playback.GetReader().GetCurrentSlice();
+            throw CmUnreadableRecordError(record, NM_LOCATION + ": The record at " +
+                                                      record.GetBegin().GetAsRFC3339String(true) +
+                                                      " cannot be read: " + error.GetDescription());
+        }
     }
 }
 
