@@ -1535,6 +1535,20 @@ TEST_P(Engine, ABankThatReturnsBringsItsRecordingsBackAsArchives) {
 }
 
 // Its recorder is set to the bank that it used last, and can record to no other live table.
+TEST_P(Engine, ACameraWhoseDiskCannotBeWrittenIsRecordedElsewhere) {
+    db.Record("Gate", "a", 0, 2);
+    db.Split("Gate");
+    db.Record("Gate", "a", 2, 4);
+    StartFromDocument({"b", "a"}, /*lastIsReadOnly=*/true);
+    const CmTablePtr played = db->Public_OpenTableToPlay("Gate");
+    EXPECT_EQ(FailureOf([&] { db.Record("Gate", "b", 4, 6); }), "no error");
+    EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 4, 5));
+    db->Public_CloseTable(played);
+    StartFromDocument({"b", "a"});
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
+    EXPECT_EQ(FailureOf([&] { db.Record("Gate", "b", 6, 8); }), "no error");
+}
+
 TEST_P(Engine, ACameraInTwoBanksStaysLiveWhereItWasRecordedLast) {
     struct SmCase {
         const char* name;

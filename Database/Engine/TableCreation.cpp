@@ -45,7 +45,8 @@ CmTablePtr CmTableLifeCycle::CreateOrOpenTable(const SmCreateTable& request, Rec
     return WrapCreation(NM_LOCATION, "Error creating table '" + request.name + "'!", [&] {
         mContext.CheckTableReserved(request.name);
         const CmTablePtr table = mContext.tables.FindTable(request.name);
-        return table ? OpenExistingTable(table, request) : CreateAndOpenTable(request, action);
+        return table && IsNameTaken(request.name, request.bankDirectory) ? OpenExistingTable(table, request)
+                                                                         : CreateAndOpenTable(request, action);
     });
 }
 
@@ -122,13 +123,32 @@ CmTablePtr CmTableLifeCycle::CreateTableInBank(const SmCreateTable& request) {
     }
 }
 
+// A live table that can only be played does not keep its camera from being recorded in another bank.
+bool CmTableLifeCycle::IsNameTaken(const std::string& name, const CmDirectory& bankDirectory) const {
+    if (const CmTablePtr table = mContext.tables.FindTable(name))
+        return CanBeWritten(*table) || !table->IsLiveTable() || CmDirectory(table->GetParentPath()) == bankDirectory;
+    return mContext.waitingTables.IsArriving(name) ||
+           mContext.waitingTables.GetTables(bankDirectory, SmTableWait::ForDisk).contains(name);
+}
+
 CmTablePtr CmTableLifeCycle::RegisterNewTable(std::unique_ptr<CmTable>&& table) {
     const std::string name = table->GetName();
-    const CmScopedCriticalSectionLock lock(mContext.mainLock);
-    mContext.CheckBankIsInUse(*table);
-    if (mContext.IsKnownTable(name))
-        NM_THROW(CmTableError, "Table '" + name + "' already exists!", CmTableError::AlreadyExists);
-    return mContext.tables.AddTable(name, std::move(table));
+    CmTablePtr registered, played;
+    {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        mContext.CheckBankIsInUse(*table);
+        if (IsNameTaken(name, table->GetParentPath()))
+            NM_THROW(CmTableError, "Table '" + name + "' already exists!", CmTableError::AlreadyExists);
+        played = mContext.tables.RemoveTable(name);
+        registered = mContext.tables.AddTable(name, std::move(table));
+    }
+    if (!played) return registered;
+    played->ReleaseAndDeactivate();
+    played->PostEvent(SmEventId::BankLoadingProgress, SmSeverity::Warning,
+                      "The table '" + name + "' is now recorded in the bank '" + registered->GetParentPath() +
+                          "', because the disk of '" + played->GetParentPath() +
+                          "' cannot be written. The last recordings there can be played again when it can.");
+    return registered;
 }
 
 template <class Create>
@@ -170,7 +190,7 @@ void CmTableLifeCycle::CheckNewTable(ImStorageBank& bank, const std::string& nam
         CheckTableName(name);
         if (!bank.IsWritable()) NM_THROW(CmError, "The bank '" + bank.GetPath() + "' is a read only directory!");
         bank.BeginChange();
-        if (!mContext.tables.HasTable(name) && mContext.IsKnownTable(name))
+        if (!mContext.tables.HasTable(name) && IsNameTaken(name, bank.GetDirectory()))
             NM_THROW(CmError,
                      "The table exists, but it cannot be opened now. The log says why: its disk may be full, or its "
                      "password missing.");

@@ -54,6 +54,10 @@ void CmTableLifeCycle::ReopenTable(CmTable& table) {
 
 // --- Deleting ---
 
+bool CmTableLifeCycle::CanBeWritten(const CmTable& table) {
+    return !table.IsPlayedOnly() && table.GetTableBank()->IsWritable();
+}
+
 // Comes before any change, because a read-only bank would delete a folder if it were asked to.
 void CmTableLifeCycle::CheckDeletable(const CmTable& table) {
     const ImStorageBank* const bank = table.GetStorageBank();
@@ -275,7 +279,7 @@ void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissing
         CmTablePtr table = mContext.tables.FindTable(update.name);
         if (!table && missing == SmMissingBank::Refuse)
             NM_THROW(CmError, "Specified table '" + update.name + "' does not exist!");
-        if (table && (table->IsPlayedOnly() || !table->GetTableBank()->IsWritable())) table.reset();
+        if (table && !CanBeWritten(*table)) table.reset();
         if (!table) mContext.offlineConfigurations.SetTableConfiguration(update.name, update);
         return table;
     };

@@ -31,7 +31,8 @@ public:
     std::unique_ptr<CmTable> CreateTableFromSettings(ImStorageBank& bank, const SmTableBankCacheInformation& settings);
     // The same, but the folder gets no files, not even its configuration.
     std::unique_ptr<CmTable> CreateTableWithoutFiles(ImStorageBank& bank, const SmTableBankCacheInformation& settings);
-    // Throws, and leaves the table with the caller, if its bank is being removed or its name is taken by now.
+    // Throws, and leaves the table with the caller, if its bank is being removed or its name is taken by now. A table
+    // of another bank that can only be played is taken out of use.
     CmTablePtr RegisterNewTable(std::unique_ptr<CmTable>&& table);
     // Takes back a table that this operation has created, registered or not. Never throws NmError::CmError.
     void DiscardNewTable(CmTable& table);
@@ -64,6 +65,8 @@ public:
     // Puts a new table in the place of an empty one with the same name, and deletes the old one. The new table stays
     // with the caller if this throws before it has taken the place.
     void ReplaceTable(CmTable& old, std::unique_ptr<CmTable>&& table);
+    // Returns false if the table can only be played, because its disk is full or read-only.
+    static bool CanBeWritten(const CmTable& table);
     // Throws if the table's bank is read-only.
     static void CheckDeletable(const CmTable& table);
     // Deletes what the SmSelectTables options cover, waiting for each name. Of a live table's archives, those that
@@ -109,6 +112,8 @@ private:
     template <class Create>
     std::unique_ptr<CmTable> CreateUnregisteredTable(ImStorageBank& bank, const std::string& name,
                                                      const Create& create);
+    // Returns true if no table of this name can be created in the bank.
+    bool IsNameTaken(const std::string& name, const NmFile::CmDirectory& bankDirectory) const;
     void CheckNewTable(ImStorageBank& bank, const std::string& name);
     void DiscardNewFolder(ImStorageBank& bank, const std::string& name);
     CmTablePtr CreateAndOpenTable(const SmCreateTable& request, RecoveryAction action);

@@ -155,8 +155,9 @@ TEST_P(RealDisk, ThatIsFullAfterAKillGetsItsCamerasBack) {
     db.Stop();
     ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
         Start();
-        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a")), door(*db, "Door", db.GetPath("a"));
         recorder.Write(9000, 9010);
+        door.Write(0, 3);
         disk.Fill();
         ::raise(SIGKILL);
     }));
@@ -165,15 +166,18 @@ TEST_P(RealDisk, ThatIsFullAfterAKillGetsItsCamerasBack) {
     EXPECT_THROW(db.Record("Gate", "a", 9010, 9020), CmError);
     EXPECT_THROW(db->Public_SetMetaDataOfTable(*db->Public_OpenTable("Gate"), "key", "value"), CmError);
     EXPECT_THROW(db->Public_DeleteTable("Gate", SmSelectTables::Table), CmError);
+    db.Record("Door", "b", 3, 5);
 
     EXPECT_TRUE(db->CheckDiskUsage());
     EXPECT_EQ(db.RunTasks(), 1u) << "Retention knows the missing table.";
     EXPECT_TRUE(db->CheckDiskUsage());
     db.RunRepairs();
     db.Record("Gate", "a", 9010, 9020);
-    EXPECT_EQ(db.Read("Gate"), Numbers(3000, 9020));
-    Start();
-    EXPECT_EQ(db.Read("Gate"), Numbers(3000, 9020));
+    db.Record("Door", "b", 5, 8);
+    for (int start = 0; start < 2; ++start, Start()) {
+        EXPECT_EQ(db.Read("Gate"), Numbers(3000, 9020));
+        EXPECT_EQ(db.Read("Door"), Numbers(0, 8));
+    }
 }
 
 TEST_P(RealDisk, ThatHasBecomeReadOnlyIsPlayedAndRecordsAgainLater) {
