@@ -368,7 +368,8 @@ TEST_F(StorageSource, StaysInItsRecordingWhileAnotherProcessSplitsAndMovesTheTab
     };
     for (const bool isForward : {true, false}) {
         CmRecords played;
-        for (auto status = isForward ? player->MoveFirst() : player->MoveLast(); status == StatusSuccess;
+        for (auto status = isForward ? player->MoveFirst() : player->MoveLast();
+             status == StatusSuccess && played.size() <= stored.size();
              status = isForward ? player->MoveNext() : player->MovePrevious()) {
             if (played.size() % 7 == 3) moveArchives();  // Between finding a record and reading it.
             const auto item = player.Get();
