@@ -476,12 +476,13 @@ std::string Redate(std::string record, const std::string& other) {
     return record;
 }
 
-// Each of these needs nothing but write access to the folder. The export consists of three tables.
+// Each of these needs nothing but write access to the folder. The export consists of three tables. The first one could
+// follow the last one in time.
 TEST_F(StorageExport, NobodyCanChangeAnExportWithoutTheKey) {
     const std::string bank = mFolder / "case";
     {
         const CmTestServer server;
-        for (const auto& [begin, end, size] : {std::tuple(20, 50, 64), {10, 40, 65}, {5, 35, 66}})
+        for (const auto& [begin, end, size] : {std::tuple(40, 70, 64), {5, 35, 65}, {10, 40, 66}})
             CmTestRecording(server, "gate", CmTestRecording::Signed).Add(MakePictures(begin, end, size));
         ASSERT_EQ(Export({server.DescribeSource("<name>gate</name>"), Generate}).status, StatusSuccess);
         ASSERT_EQ(Export({server.DescribeSource("<name>gate</name>"), Generate, "other"}).status, StatusSuccess);

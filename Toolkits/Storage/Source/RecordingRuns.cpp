@@ -27,7 +27,7 @@ constexpr char StorageSource[] = "//toolkit[provider='qvks']/config[table or get
 constexpr std::chrono::milliseconds PollInterval{20};
 constexpr auto LongestWait = NmTimeStamp::CmTimeSpan::FromMinutes(1);
 
-// Returns the tables that a description's storage source plays, in the order in which they were recorded.
+// Returns the tables that a description's storage source plays, as CmQVKStorageSourceToolkit::GetRecordedTables does.
 std::vector<SmNamedTable> FindTables(const std::string& description, const std::function<bool()>& isCancelled,
                                      std::set<std::string>& missingBanks) {
     const auto document = NmXerces::CmXmlWrapper::LoadXml(description);
@@ -74,11 +74,13 @@ SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmT
     using CmKey = SmRecordingRun::CmKey;
     std::multimap<CmTimeStamp, std::pair<CmKey, SmRecordedTable>> tables;  // By their age.
     std::map<CmKey, std::set<CmTimeStamp>> begins;
+    std::map<CmKey, CmTimeStamp> liveAges;  // A live table is played last, even if an archive is newer.
     SmFoundRuns found;
     for (std::size_t source = 0; source < sources.size(); ++source)
         for (const SmNamedTable& each : FindTables(sources[source], isCancelled, found.missingBanks)) {
             tables.insert({each.table.recorded, {{source, each.name}, each.table}});
             begins[{source, each.name}].insert(each.table.slice.GetBegin());
+            liveAges[{source, each.name}] = each.table.recorded;
         }
 
     std::vector<SmRecordingRun>& runs = found.runs;
@@ -88,7 +90,8 @@ SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmT
         const bool continues = !runs.empty() && std::all_of(first, end, [&](const auto& each) {
             const auto& [key, table] = each.second;
             const auto previous = last.find(key);
-            return previous == last.end() || Follows(table, previous->second, begins[key]);
+            return previous == last.end() ||
+                   (previous->second.recorded != liveAges[key] && Follows(table, previous->second, begins[key]));
         });
         if (!continues) {
             last.clear();

@@ -67,9 +67,6 @@ public:
             if (!recorded) return std::nullopt;
             for (const SmRecordedTable& each : *recorded) tables.push_back({name, each});
         }
-        std::stable_sort(tables.begin(), tables.end(), [](const SmNamedTable& a, const SmNamedTable& b) {
-            return a.table.recorded < b.table.recorded;
-        });
         return tables;
     }
 

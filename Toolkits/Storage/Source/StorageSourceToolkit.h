@@ -46,8 +46,9 @@ public:
     void UpdateConfigurationList(const ConfigurationList&) override {}
     void UpdateConfiguration(const std::string&, const std::string&) override {}
 
-    // Returns the tables with media, in the order in which they were recorded, and none if the archives are left out.
-    // Returns nothing while one of them waits for its repair after a crash. The source must be connected.
+    // Returns the tables with media, and none if the archives are left out. Those of a name are in the order in which
+    // they were recorded, but the live table is the last one. Returns nothing while one of them waits for its repair
+    // after a crash. The source must be connected.
     std::optional<std::vector<SmNamedTable>> GetRecordedTables();
     // Returns the paths of the banks that the server wants but cannot read at the moment. The source must be connected.
     std::set<std::string> GetMissingBanks();
