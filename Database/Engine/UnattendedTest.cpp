@@ -393,6 +393,36 @@ TEST(DiskThatFailsForAWhile, GetsItsCamerasBack) {
         }
 }
 
+// One change fails while a bank is opened after a kill.
+TEST(DiskThatFailsForAMoment, GivesBackAllRecordsWithoutAnotherStart) {
+    const CmManualClock clock{SmSleeps::AdvanceTheClock};
+    const CmSkippedSyncs skippedSyncs;
+    for (int failAt = 1, done = 0; !done; ++failAt) {
+        SCOPED_TRACE(failAt);
+        CmTestDatabase db(SmCatalogue::None);
+        db.Start({"a"});
+        db.Record("Gate", "a", 0, 5);
+        auto recorder = std::make_unique<CmTestRecorder>(*db, "Gate", db.GetPath("a"));
+        recorder->Write(5, 10);
+        {
+            const CmFaultyFiles killed(1, CmFaultyFiles::SmFault::AllAfter);
+            recorder.reset();
+            db.Stop();
+        }
+        db.Start({});
+        bool isAdded = false;
+        {
+            const CmFaultyFiles files(failAt, CmFaultyFiles::SmFault::Once, EIO);
+            isAdded = Attempt([&] { db->Public_AddBank(db.Describe("a")); });
+            done = !files.HasStruck();
+        }
+        if (!isAdded) db->Public_AddBank(db.Describe("a"));
+        db->CheckDiskUsage();
+        db.RunRepairs();
+        ASSERT_EQ(db.Read("Gate"), Numbers(0, 10));
+    }
+}
+
 TEST(Player, DoesNotKeepARecorderFromCompletingItsTable) {
     CmTestDatabase db(SmCatalogue::None);
     db.Start({"a"});

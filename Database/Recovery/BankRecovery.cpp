@@ -280,7 +280,7 @@ void TableRecoveryActionHandler::HandleRecoveryActionResolveTemporary(const std:
 
     const std::string archiveName = TakeFreeName(CmTableManager::MakeLocalTableName(liveName));
     PutRow(archiveName, RecoveryAction::Repair, {});
-    MoveDirectoryWithRetry(GetFolder(name), GetFolder(archiveName));
+    MoveFolder(name, archiveName);
     DropRow(name);
     RunStep(archiveName, [&] { OpenAndExamine(archiveName, SmSuspicion::Interrupted); });
 }
@@ -339,6 +339,13 @@ std::string TableRecoveryActionHandler::TakeFreeName(const std::string& stem) {
     });
     mTakenNames.insert(name);
     return name;
+}
+
+// If the disk fails, the folder can have either name, so the next attempt looks for both.
+void TableRecoveryActionHandler::MoveFolder(const std::string& name, const std::string& newName) {
+    mResult.postponed.insert(newName);
+    MoveDirectoryWithRetry(GetFolder(name), GetFolder(newName));
+    mResult.postponed.erase(newName);
 }
 
 void TableRecoveryActionHandler::PutRow(const std::string& name, RecoveryAction action, const std::string& data) {

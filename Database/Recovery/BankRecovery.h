@@ -92,6 +92,7 @@ private:
     bool FolderExists(const std::string& name) const;
     bool IsInOtherBank(const std::string& name) const;
     std::string TakeFreeName(const std::string& stem);
+    void MoveFolder(const std::string& name, const std::string& newName);
     // These do nothing in a read-only bank. It does not matter whether the row exists.
     void PutRow(const std::string& name, RecoveryAction action, const std::string& data);
     void DropRow(const std::string& name);

@@ -122,7 +122,7 @@ void TableRecoveryActionHandler::MoveTableAsideForRepair(std::unique_ptr<CmTable
     table->GetTableBank()->MarkForRepair();
     PutRow(repairName, RecoveryAction::RepairInBackground, {});
     if (table->IsLiveTable()) PutRow(name, RecoveryAction::Recreate, TableDatabaseWrapper::GetTableData(*table));
-    MoveDirectoryWithRetry(GetFolder(name), GetFolder(repairName));
+    MoveFolder(name, repairName);
     mResult.directoriesToRepair.push_back(GetFolder(repairName));
 
     if (!table->IsLiveTable()) {

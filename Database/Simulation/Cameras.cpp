@@ -163,6 +163,7 @@ void CommitEvent(CmSite& site) {
         record.hasMotion = record.hasMotion && isCommitted;
     }
     camera.isIdle = camera.isWaiting = false;
+    if (!isCommitted) CloseRecorder(site, camera);  // The table still waits.
     site.Note(camera.name);
 }
 

@@ -211,7 +211,7 @@ std::vector<int> PlayAll(CmDatabase& server, const SmCamera& camera) {
 void GoOnWatching(CmSite& site, SmCamera& camera) {
     constexpr int steps = 5;
     const SmPlayer& player = camera.player;
-    if (!player.table) return;
+    if (player.cursor == nullptr) return;
     try {
         const CmColumnId media = player.cursor->GetColumnId(MediaColumnName);
         for (int i = 0; i < steps && player.cursor->MoveNext(media); ++i) Read(camera, *player.cursor);
