@@ -229,12 +229,16 @@ bool CmRandomAccessVideoDecoder::BeginRun(const CmTimeStamp& time, const CmTimeS
     mAheadTarget.reset();
     mReadAhead = 0;
     mSeekTarget = time;
+    return continued;
+}
+
+void CmRandomAccessVideoDecoder::ExtendSeekTarget() {
+    const auto keyTime = FindTime(mSeekTarget, TimeMatch::AtOrBefore, SmPictures::Keys);
     for (std::size_t kept = GetRunCapacity(); kept > 1; --kept) {
         const auto earlier = FindTime(mSeekTarget, TimeMatch::Before, SmPictures::All);
         if (!earlier || *earlier < keyTime) break;
         mSeekTarget = *earlier;
     }
-    return continued;
 }
 
 bool CmRandomAccessVideoDecoder::CanContinueTo(const CmTimeStamp& time, const CmTimeStamp& keyTime) {
@@ -275,8 +279,16 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
             end = CmTimeStamp(NmTimeStamp::SmStampKind::Maximum);  // Every run through this group ends here.
             return SmRunResult::Failed;
         }
-        // The first picture always comes out, which shows that the decoder can cope with the stream.
-        if (isFirst) SetSeekTarget(mSeekTarget);
+        if (taken) {
+            mOutputTime = surface->GetTimeStamp();
+            Keep(surface);
+        }
+        // The first picture always comes out, which shows that the decoder can cope with the stream, and how many
+        // pictures the run can keep.
+        if (isFirst) {
+            if (mSeekTarget == time) ExtendSeekTarget();
+            SetSeekTarget(mSeekTarget);
+        }
         if (!taken && mEndOfData && !mPacketPending) {
             end = mReadTime + NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
             return SmRunResult::EndOfData;
@@ -286,8 +298,6 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
         const bool hasPassedEnd = time <= mEnd && mReadTime > mEnd;
         if (!mPacketPending && mReadTime > time && (hasPassedEnd || ++mReadAhead > mostReadAhead)) EndData();
         if (!taken) continue;
-        mOutputTime = surface->GetTimeStamp();
-        Keep(surface);
         if (mOutputTime > time) {
             end = mOutputTime;
             output = std::move(surface);

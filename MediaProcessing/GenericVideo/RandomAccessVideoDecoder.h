@@ -93,6 +93,8 @@ private:
     SmPictureSearch DecodePicture(const CmTimeStamp& time, std::shared_ptr<CmDxSurface>& output);
     // Continues the run to a picture if possible. Otherwise begins a new one at `start`, and returns false.
     bool BeginRun(const CmTimeStamp& time, const CmTimeStamp& keyTime, const CmTimeStamp& start);
+    // Lets the pictures before the wanted one come out too, as many as the run can keep.
+    void ExtendSeekTarget();
     bool CanContinueTo(const CmTimeStamp& time, const CmTimeStamp& keyTime);
     // Returns the key picture before that one, or nothing if there is a gap between the two groups.
     std::optional<CmTimeStamp> FindPreviousGroup(const CmTimeStamp& keyTime);
