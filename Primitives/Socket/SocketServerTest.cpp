@@ -31,7 +31,8 @@ std::future<bool> ConnectOverTLS(std::uint16_t port) {
     return std::async(std::launch::async, [=] {
         CmStreamSocketClient client;
         client.EnableWinSSL(true, true, "localhost");
-        return CodesOf([&] { client.Connect(port, "127.0.0.1", NoLimit); }).empty();
+        // Without a limit, the handshake has five seconds, which is too short for a busy machine.
+        return CodesOf([&] { client.Connect(port, "127.0.0.1", CmTimeSpan::FromMinutes(10)); }).empty();
     });
 }
 
