@@ -2018,7 +2018,10 @@ TEST_P(Engine, ACameraWhoseDiskDiesDuringASplitCanBeRecordedElsewhere) {
             if (!removal.valid()) {
                 removal =
                     std::async(std::launch::async, [this] { database.Public_RemoveBank(bank, SmBankFiles::Keep); });
-                while (database.Public_ListBanks().size() == 2) std::this_thread::yield();
+                // This thread holds the table's lock, with which it may not take the main lock.
+                std::thread([this] {
+                    while (database.Public_ListBanks().size() == 2) std::this_thread::yield();
+                }).join();
             }
             errno = EIO;
             return -1;
