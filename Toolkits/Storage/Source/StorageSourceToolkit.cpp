@@ -89,7 +89,7 @@ public:
             const CmTimeStamp age = mReader->GetCursor().GetCurrentAge();
             std::optional<SmCursorPlace>& start = mSettings.recorded.start;
             start.reset();
-            if (age != CmTimeStamp()) start = SmCursorPlace{*time, age};
+            if (time && age != CmTimeStamp()) start = SmCursorPlace{*time, age};
             // If another process has moved the table, only a server that opens the banks anew can find it.
             if (mSharedServer == nullptr && failure != nullptr && IsAboutMissingTable(*failure))
                 Open();
