@@ -4,8 +4,10 @@
 
 #include "Database/Bank/BankConfigurationHelper.h"
 #include "Database/Bank/BankFiles.h"
+#include "Database/Bank/BankFolder.h"
 #include "Database/Bank/CacheState.h"
 #include "Database/Bank/SpaceAndTime.h"
+#include "Database/Errors/DatabaseError.h"
 #include "Database/Storage/DatabaseStorage.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
@@ -119,6 +121,19 @@ TEST(CacheState, RefusesAChangeWhileTheFileCannotBeRemoved) {
     files.FailAt(1);
     cache.BeginChange();
     EXPECT_FALSE(files.HasStruck()) << "Only the first change touches the disk.";
+}
+
+TEST(BankFolder, HasAnOwnerAlsoIfTheDiskFailsForAMoment) {
+    const NmTesting::CmManualClock clock(NmTesting::SmSleeps::AdvanceTheClock);
+    for (const int error : {EIO, ESTALE, EMFILE}) {
+        SCOPED_TRACE(error);
+        const NmTesting::CmTemporaryFolder temporary;
+        const NmFile::CmDirectory directory(temporary.GetPath());
+        CmBankFolder folder(directory), other(directory);
+        const CmFaultyFiles files(1, CmFaultyFiles::SmFault::Once, error);
+        EXPECT_EQ(folder.Own(), CmBankFolder::SmOwnership::Granted);
+        EXPECT_THROW((void)other.Own(), CmDatabaseError);
+    }
 }
 
 }  // namespace

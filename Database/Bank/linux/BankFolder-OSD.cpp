@@ -49,6 +49,13 @@ std::string GetOwnerPath(const NmFile::CmDirectory& directory) {
     return NmFile::SystemPath(directory.GetPath()) + '/' + OwnerFileName;
 }
 
+// Throws if the last call failed because of the disk or a shortage. Either can pass, so it doesn't mean that the file
+// system has no locks.
+void ThrowIfTemporary(const std::string& path) {
+    for (const int error : {EIO, ESTALE, EMFILE, ENFILE, ENOMEM})
+        if (errno == error) NM_THROW(NmError::CmSystemError, "Error locking file '" + path + "'!");
+}
+
 struct SmFolderId {
     std::uint64_t device, inode;
 };
@@ -158,9 +165,9 @@ bool CmBankFolder::TryOwn() {
         CmFileHandle file(calls.Open(AT_FDCWD, path.c_str(), O_RDWR | O_CREAT | flags, 0666));
         // The file of another user's server can still be locked.
         if (!file && errno == EACCES) file.Reset(calls.Open(AT_FDCWD, path.c_str(), O_RDONLY | flags, 0));
-        if (!file) return false;
+        if (!file) return ThrowIfTemporary(path), false;
         if (::flock(file.Get(), LOCK_EX | LOCK_NB) != 0) {
-            if (errno != EWOULDBLOCK) return false;
+            if (errno != EWOULDBLOCK) return ThrowIfTemporary(path), false;
             NM_THROW(CmDatabaseError, "The bank '" + mDirectory.GetPath() + "' is in use by " + ReadOwner(file.Get()) +
                                           ". Only one server at a time may write to a bank.");
         }
