@@ -35,8 +35,8 @@ std::size_t Read(const SmCamera& camera, CmCursor& cursor) {
         Complain(camera, "has record " + std::to_string(number) + " at a wrong time");
     if (records[number].hasMotion && !requests[1].record)
         Complain(camera, "lacks the motion of record " + std::to_string(number));
-    // What was dropped before an event belongs to nothing that was recorded.
-    if (!requests[2].record && records[number].fate != SmFate::Unneeded)
+    // What was dropped before an event, or not acknowledged, may belong to nothing that was recorded.
+    if (!requests[2].record && records[number].fate == SmFate::Kept)
         Complain(camera, "has record " + std::to_string(number) + " in no sequence");
     return number;
 }

@@ -22,7 +22,8 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
     for (std::size_t i = 0; i < records.size(); ++i) {
         SmExpectedRecord& record = records[i];
         // Limits and stickers apply to whole tables, so what lies beside a limit may be kept or deleted.
-        const CmTimeSlice table(record.time.GetBegin() - SplitLength, record.time.GetEnd() + SplitLength);
+        const CmTimeSpan length = SplitLength + SplitDelay;
+        const CmTimeSlice table(record.time.GetBegin() - length, record.time.GetEnd() + length);
         const bool mayBeThinned = isThinned && IsOlderThan(GetThinningAge(), record, now) &&
                                   record.time.GetBegin() < lastPlayed + ThinningStep;
         const bool mayBeDeleted =
