@@ -144,13 +144,14 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
     table->GetTableBank()->UnmarkRepair();
     mContext.catalogue.UpdateTableDatabase(*table, RecoveryAction::None);
 
+    // Whoever sees the archive may record at once.
+    if (const CmTablePtr live = mContext.tables.FindTable(camera)) live->ContinueChain(chainLink);
     bank.AttachTableBank(tableBank);
     {
         const NmThread::CmScopedCriticalSectionLock lock(mContext.mainLock);
         mContext.CheckBankIsInUse(*table);
         mContext.archiveMap.AddArchiveTableFromColumnBanks(camera, mContext.tables.AddTable(name, std::move(table)));
     }
-    if (const CmTablePtr live = mContext.tables.FindTable(camera)) live->ContinueChain(chainLink);
     return true;
 }
 
