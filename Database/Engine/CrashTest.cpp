@@ -310,4 +310,36 @@ TEST(AgeAfterAKill, IsLaterThanBeforeAlsoIfTheClockWasSetBack) {
               tables.end());
 }
 
+// The repair is tried again if the disk refuses some of its changes.
+TEST(RepairAfterAKill, IsWholeWhicheverChangesTheDiskRefuses) {
+    const CmSkippedSyncs skippedSyncs;
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    const CmTemporaryFolder saved("/dev/shm");
+    CmTestDatabase database(SmCatalogue::None);
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        database.Start({"a"});
+        CmTestRecorder(*database, "Gate", database.GetPath("a")).Write(0, 5);
+        CmTestRecorder recorder(*database, "Gate", database.GetPath("a"));
+        recorder.Write(5, 10);
+        ::raise(SIGKILL);
+    }));
+    fs::copy(database.GetPath("a"), saved / "a", fs::copy_options::recursive);
+    for (int failAt = 1, done = 0; !done; ++failAt) {
+        SCOPED_TRACE(failAt);
+        database.Start({});
+        fs::remove_all(database.GetPath("a"));
+        fs::copy(saved / "a", database.GetPath("a"), fs::copy_options::recursive);
+        database->Public_AddBank(database.Describe("a"));
+        {
+            // A single failure is often mended at once.
+            const CmFaultyFiles first(failAt, CmFaultyFiles::SmFault::Once, EIO);
+            const CmFaultyFiles second(failAt, CmFaultyFiles::SmFault::Once, EIO);
+            database.RunRepairs();
+            done = !second.HasStruck();
+        }
+        database.RunRepairs();
+        EXPECT_EQ(database.Read("Gate"), Numbers(0, 10));
+    }
+}
+
 }  // namespace

@@ -152,7 +152,7 @@ public:
 
     static bool RepairFileExists(const CmDirectory& directory);
     static std::string ReadRepairFile(const CmDirectory& directory);
-    // Both return the size of the file. Deleting a missing file is an error.
+    // Both return the size of the file, or zero if there was none to delete.
     static std::uint64_t WriteRepairFile(const CmDirectory& directory, std::string_view text);
     static std::uint64_t DeleteRepairFile(const CmDirectory& directory);
     static void MarkTemporary(const CmDirectory& directory);

@@ -167,8 +167,9 @@ std::uint64_t CmDatabaseStorage::WriteRepairFile(const CmDirectory& directory, s
 
 std::uint64_t CmDatabaseStorage::DeleteRepairFile(const CmDirectory& directory) {
     const CmFile file(directory.GetPath(), RepairFileName);
-    const std::uint64_t size = file.GetSize();
-    file.Delete();
+    // An earlier attempt may have failed after it had deleted the file.
+    const std::uint64_t size = FileExists(file) ? file.GetSize() : 0;
+    DeleteFileIfExists(directory, RepairFileName);
     directory.Sync();
     return size;
 }
