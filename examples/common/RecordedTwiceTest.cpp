@@ -250,6 +250,31 @@ TEST(RecordedTwice, GroupsAreNotTornApart) {
     ExpectBothWays(player, stored);
 }
 
+TEST(RecordedTwice, IsPlayedBetweenRecordingsThatCannotBeDecoded) {
+    const CmTestServer server;
+    std::vector<SmPicture> stored;
+    for (const std::int64_t begin : {0, 1000, 2000}) {
+        CmClip clip = MakeVideoClip({.width = 64, .height = 48, .pictures = 50, .beginTime = ClipBeginTime + begin});
+        if (begin == 1000)
+            for (const auto& pixels : DecodeWithFfmpeg(clip)) stored.push_back({clip[stored.size()].time, pixels});
+        else
+            for (SmClipPacket& each : clip)
+                std::fill(each.bytes.begin() + static_cast<std::ptrdiff_t>(each.headerLength), each.bytes.end(), 0x55);
+        CmTestRecording(server, "gate").Add(clip);
+    }
+    CmTestPlayer player(NmExamples::Describe(
+        "source", "zkr", "<video_decoder>" + server.DescribeSource("<name>gate</name>") + "</video_decoder>"));
+    ExpectBothWays(player, stored);
+    // A step that finds nothing keeps the place.
+    EXPECT_EQ(player->MovePrevious(), StatusNone);
+    EXPECT_EQ(player->MoveNext(), StatusSuccess);
+    EXPECT_EQ(Decoded(*player.Get()), stored.at(1));
+    EXPECT_EQ(player->MoveLast(), StatusSuccess);
+    EXPECT_EQ(player->MoveNext(), StatusNone);
+    EXPECT_EQ(player->MovePrevious(), StatusSuccess);
+    EXPECT_EQ(Decoded(*player.Get()), stored.at(stored.size() - 2));
+}
+
 // The last recording lies in the gap between the others, and events surround all three.
 TEST(RecordedTwice, EventsLeadToTheRecordingThatIsPlayedNext) {
     const CmTestServer server;

@@ -90,12 +90,18 @@ std::uint32_t CmVideoDecoder::Move(const SmMove& move) {
 
 bool CmVideoDecoder::Step(const SmMove& step, std::int64_t position) {
     const bool isForward = step.kind == SmMove::SmKind::Next;
-    return Seek(position, isForward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore) || SeekInNeighbours(isForward);
+    const MoveToMode onward = isForward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore,
+                     back = isForward ? MoveToMode::TimeBefore : MoveToMode::TimeAfter;
+    CmRecordPtr neighbour;
+    if (Seek(position, onward) || SeekInNeighbours(isForward, neighbour)) return true;
+    // Nothing can be decoded between that neighbour and the current picture.
+    if (neighbour && !Seek(neighbour->GetBeginTimeStamp(), back)) SeekInNeighbours(!isForward, neighbour);
+    return false;
 }
 
-bool CmVideoDecoder::SeekInNeighbours(bool isForward) {
+bool CmVideoDecoder::SeekInNeighbours(bool isForward, CmRecordPtr& record) {
     while (Cache().PassTurn() == StatusSuccess) {
-        const CmRecordPtr record = Cache().ReadCurrent();
+        record = Cache().ReadCurrent();
         if (!record) return false;
         LeaveRecording();
         if (isForward ? Seek(record->GetBeginTimeStamp(), MoveToMode::TimeOrAfter)
@@ -112,12 +118,14 @@ bool CmVideoDecoder::SeekLast(std::int64_t end) {
 bool CmVideoDecoder::MoveByRecord(const SmMove& move, std::int64_t position) {
     if (move.IsSequenceMove() && Cache().MoveTo(position, MoveToMode::TimeOrBefore) != StatusSuccess) return false;
     if (move.ApplyTo(Cache()) != StatusSuccess) return false;
-    const CmRecordPtr record = Cache().ReadCurrent();
+    CmRecordPtr record = Cache().ReadCurrent();
     if (!record) return false;
     LeaveRecording();
     const std::int64_t begin = record->GetBeginTimeStamp();
-    if (move.kind == SmMove::SmKind::First) return Seek(begin, MoveToMode::TimeOrAfter) || SeekInNeighbours(true);
-    if (move.kind == SmMove::SmKind::Last) return SeekLast(record->GetEndTimeStamp()) || SeekInNeighbours(false);
+    if (move.kind == SmMove::SmKind::First)
+        return Seek(begin, MoveToMode::TimeOrAfter) || SeekInNeighbours(true, record);
+    if (move.kind == SmMove::SmKind::Last)
+        return SeekLast(record->GetEndTimeStamp()) || SeekInNeighbours(false, record);
     return Seek(begin, MoveToMode::TimeOrBefore);
 }
 

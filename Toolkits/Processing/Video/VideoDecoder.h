@@ -69,8 +69,9 @@ private:
     bool MoveByRecord(const SmMove& move, std::int64_t position);
     // Shows the next or the previous picture.
     bool Step(const SmMove& step, std::int64_t position);
-    // Continues where the source leaves a recording in which nothing more can be decoded.
-    bool SeekInNeighbours(bool isForward);
+    // Continues where the source leaves a recording in which nothing more can be decoded. `neighbour` receives the
+    // record at which the last recording was entered.
+    bool SeekInNeighbours(bool isForward, CmRecordPtr& neighbour);
     std::optional<std::int64_t> FindPictureTime(std::int64_t time, MoveToMode mode);
     bool DecodePicture(std::int64_t time);
 
