@@ -108,7 +108,7 @@ TEST_P(CmRecordedTwice, IsDecodedAsItIsStored) {
     std::size_t at = 0;
     ASSERT_EQ(player->MoveFirst(), StatusSuccess);
     for (int run = 0; run < 15; ++run) {
-        if (run % 2 != 0 && !c.hasKeyFramesOnly) {  // Either recording of the time will do.
+        if (run % 2 != 0) {  // Either recording of the time will do.
             ASSERT_EQ(player->MoveTo(stored[random() % stored.size()].time, MoveToMode::TimeOrBefore), StatusSuccess);
             at = std::find(stored.begin(), stored.end(), Decoded(*player.Get())) - stored.begin();
             ASSERT_LT(at, stored.size()) << run;
@@ -273,6 +273,42 @@ TEST(RecordedTwice, IsPlayedBetweenRecordingsThatCannotBeDecoded) {
     EXPECT_EQ(player->MoveNext(), StatusNone);
     EXPECT_EQ(player->MovePrevious(), StatusSuccess);
     EXPECT_EQ(Decoded(*player.Get()), stored.at(stored.size() - 2));
+}
+
+// The second recording has a gap, during which the first one went on.
+TEST(RecordedTwice, ASearchLeadsToTheRecordingThatHasTheTime) {
+    const CmTestServer server;
+    std::vector<SmPicture> stored;
+    for (const auto& [begin, pictures] : {std::pair(0, Pictures), std::pair(1000, 25), std::pair(4500, 25)}) {
+        const CmClip clip = MakeVideoClip({.width = 64,
+                                           .height = 48,
+                                           .pictures = pictures,
+                                           .beginTime = ClipBeginTime + begin,
+                                           .source = begin == 0 ? "testsrc2" : "testsrc"});
+        const auto pixels = DecodeWithFfmpeg(clip);
+        for (std::size_t i = 0; i < clip.size(); ++i) stored.push_back({clip[i].time, pixels[i]});
+        CmTestRecording(server, "gate").Add(clip);
+    }
+    for (const std::string stage : {"<video_decoder>", "<conditional_video_decoder pass_format='jpeg'>"}) {
+        SCOPED_TRACE(stage);
+        CmTestPlayer player(NmExamples::Describe("source", "zkr",
+                                                 stage + server.DescribeSource("<name>gate</name>") + "</" +
+                                                     stage.substr(1, stage.find_first_of(" >") - 1) + ">"));
+        const auto search = [&](std::int64_t time) {
+            EXPECT_EQ(player->MoveTo(ClipBeginTime + time, MoveToMode::TimeOrBefore), StatusSuccess);
+            return std::find(stored.begin(), stored.end(), Decoded(*player.Get())) - stored.begin();
+        };
+        ASSERT_EQ(player->MoveLast(), StatusSuccess);
+        for (int steps = 0; steps < 25; ++steps) ASSERT_EQ(player->MovePrevious(), StatusSuccess);
+        for (int steps = 0; steps < 25; ++steps) ASSERT_EQ(player->MoveNext(), StatusSuccess);
+        EXPECT_EQ(search(3000), 75);
+        // The last picture of the second recording still counts here, so either will do.
+        ASSERT_EQ(player->MoveLast(), StatusSuccess);
+        for (int steps = 0; steps < 25; ++steps) ASSERT_EQ(player->MovePrevious(), StatusSuccess);
+        const auto found = static_cast<std::size_t>(search(1961));
+        ASSERT_EQ(player->MovePrevious(), StatusSuccess);
+        EXPECT_EQ(Decoded(*player.Get()), stored.at(found - 1));
+    }
 }
 
 // The last recording lies in the gap between the others, and events surround all three.

@@ -100,6 +100,15 @@ void CmVideoReader::SmEntry::SetRecord(CmRecord video) {
     if (named != 0 && named < begin) namedKeyTime = named;
 }
 
+bool CmVideoReader::SmEntry::MayPrecede(const SmEntry& later) const {
+    if (!record || !later.record) return true;
+    if (begin != later.begin) return std::max(end - LongestOverlap, searchedUntil) < later.begin;
+    const ImMediaData &first = *pictures.front().data, &laterFirst = *later.pictures.front().data;
+    return std::equal(first.GetMediaBodyPointer(), first.GetMediaBodyPointer() + first.GetMediaBodySize(),
+                      laterFirst.GetMediaBodyPointer(),
+                      laterFirst.GetMediaBodyPointer() + laterFirst.GetMediaBodySize());
+}
+
 const CmVideoReader::SmPicture* CmVideoReader::SmEntry::FindAtOrBefore(std::int64_t time, SmPictures wanted) const {
     const auto found = std::find_if(pictures.rbegin(), pictures.rend(), [&](const SmPicture& each) {
         return each.time <= time && (wanted == SmPictures::All || each.isKey);
@@ -128,18 +137,16 @@ CmVideoReader::CmEntry CmVideoReader::Remember(const std::shared_ptr<const ImDat
         known->ExtendTo(begin, begin);
         return known;
     }
-    const auto overlap = [](const CmEntry& earlier, const CmEntry& later) {
-        return earlier->record && later->record && earlier->end >= later->begin + LongestOverlap;
-    };
     const auto next = mEntries.upper_bound(begin);
     const CmEntry previous = next != mEntries.begin() ? std::prev(next)->second : nullptr;
-    if (previous && previous->begin == begin) {  // It was read again, and may have grown.
+    // They are from another recording of the same time.
+    if ((previous && !previous->MayPrecede(*entry)) || (next != mEntries.end() && !entry->MayPrecede(*next->second))) {
+        LeaveRecording();
+    } else if (previous && previous->begin == begin) {  // It was read again, and may have grown.
         entry->ExtendTo(previous->lastSeen, previous->searchedUntil);
         entry->keyTime = previous->keyTime;
         entry->isKeyTimeKnown = previous->isKeyTimeKnown;
         mSize -= previous->size;
-    } else if ((previous && overlap(previous, entry)) || (next != mEntries.end() && overlap(entry, next->second))) {
-        LeaveRecording();  // They are from another recording of the same time.
     }
     mEntries[begin] = entry;
     mSize += entry->size;
@@ -278,8 +285,11 @@ bool CmVideoReader::IsInSameRecording(std::int64_t position, std::int64_t time) 
         if (next && next->begin > time) break;
         if (next || entry->searchedUntil < time) entry = next && !isTooFar(*next) ? next : nullptr;
     }
+    // Between its records, another recording may have pictures, and the source goes there.
+    if (entry && entry->end < time) ReadEntry(time, time);
     // Remember forgets everything when the way leads into another recording.
-    return entry && FindInMemory(position) == start;
+    const CmEntry current = FindInMemory(position);
+    return entry && current && current->begin == start->begin;
 }
 
 // --- Pictures ---

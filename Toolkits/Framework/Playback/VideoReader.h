@@ -76,6 +76,8 @@ private:
         const SmPicture* FindAtOrBefore(std::int64_t time, SmPictures wanted) const;
         // Returns the last parameter sets before the time.
         CmBytes FindParameterSets(std::int64_t time) const;
+        // Returns false if they are from two recordings of the same time. The later one may be this one, read again.
+        bool MayPrecede(const SmEntry& later) const;
         // Returns whether the key frame of this record would lie between the two, so that it is lost.
         bool IsSeparatedFrom(const SmEntry& earlier) const { return namedKeyTime && *namedKeyTime > earlier.end; }
         void SetKeyTime(std::optional<std::int64_t> time) {
