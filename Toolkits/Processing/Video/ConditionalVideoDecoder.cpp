@@ -4,12 +4,14 @@
 
 #include <algorithm>
 
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 
 namespace NmToolkit {
 
-using NmMediaProcessing::CmGenericByteData;
+using NmMediaProcessing::CmGenericByteData, NmTimeStamp::CmTimeStamp;
 
 CmPropertyNames CmConditionalVideoDecoder::PrepareConnect(const CmPropertyNames& requested) {
     if (!IsConnected()) mPassingRecord.reset();
@@ -68,10 +70,22 @@ bool CmConditionalVideoDecoder::PassesWithItsGroup(const ImData& record) {
             if (tested->GetBeginTimeStamp() == earlier->GetBeginTimeStamp()) return passes;
     }
     CmGenericByteData keyFrame;
-    const bool hasKeyFrame =
-        Reader().GetVideoData(NmTimeStamp::CmTimeStamp(begin), CmVideoReader::TimeMatch::AtOrBefore,
-                              /*sequenceStart=*/true, keyFrame);
-    return hasKeyFrame ? mConditions.PassesVideo(keyFrame) : mConditions.PassesVideo(record);
+    const bool hasKeyFrame = Reader().GetVideoData(CmTimeStamp(begin), CmVideoReader::TimeMatch::AtOrBefore,
+                                                   /*sequenceStart=*/true, keyFrame);
+    if (!hasKeyFrame) return mConditions.PassesVideo(record);
+    return mConditions.PassesVideo(keyFrame) && !HasLostItsPicture(keyFrame, begin);
+}
+
+bool CmConditionalVideoDecoder::HasLostItsPicture(const CmGenericByteData& keyFrame, std::int64_t time) {
+    const NmMediaProcessing::CmRawVideoByteDataAccess video(keyFrame, /*lenient=*/true, nullptr);
+    const auto sets = NmMediaProcessing::ReadParameterSets(video.codec, {video.payload, video.payloadLength});
+    if (sets.hasPicture || !sets.areComplete) return false;
+    // Some cameras send the parameter sets in a packet of their own, before the key frame.
+    using TimeMatch = CmVideoReader::TimeMatch;
+    CmTimeStamp next(time);
+    return Reader().GetVideoDataTime(next, TimeMatch::AtOrBefore, /*sequenceStart=*/true, next) &&
+           Reader().GetVideoDataTime(next, TimeMatch::After, /*sequenceStart=*/false, next) &&
+           !Reader().HasVideoData(next, TimeMatch::Exact, /*sequenceStart=*/true);
 }
 
 std::optional<std::int64_t> CmConditionalVideoDecoder::GetPosition() const {

@@ -37,6 +37,9 @@ private:
     CmRecordPtr ReadRecord(std::int64_t time, MoveToMode mode);
     bool Passes(const CmRecordPtr& record);
     bool PassesWithItsGroup(const ImData& record);
+    // Returns true for a damaged key frame, the last one up to that time, of which only the parameter sets are left.
+    // Players would fill the pictures of its group with what they have shown before.
+    bool HasLostItsPicture(const NmMediaProcessing::CmGenericByteData& keyFrame, std::int64_t time);
     // Like ShowImageAt, for the pictures of one record.
     bool ShowImageIn(const ImData& record, std::int64_t time, MoveToMode mode);
 

@@ -299,6 +299,24 @@ TEST(ConditionalVideoDecoder, PassesARecordOnlyIfItsGroupHasPassedSoFar) {
     EXPECT_EQ(walk(camera), " coded0 2 3 4 coded5 coded7 coded9");
 }
 
+TEST(ConditionalVideoDecoder, PassesNoGroupThatHasLostItsKeyPicture) {
+    const std::uint8_t keyPicture[] = {0, 0, 1, 0x65};
+    const auto payload = GetClip()[0].GetPayload();
+    const auto end = std::search(payload.begin(), payload.end(), std::begin(keyPicture), std::end(keyPicture));
+    const auto makeSets = [&](std::int64_t time) {
+        return MakeVideoPacket(SmVideoCodec::H264, {payload.begin(), end}, time, time);
+    };
+    CmClip clip(GetClip().begin(), GetClip().begin() + 10);
+    const CmClip whole = clip;
+    clip[0] = makeSets(TimeOf(0));
+    CmSourceScript damaged, separate;
+    damaged.AddRecords(clip);
+    EXPECT_EQ(IndicesOf(CmTestChain(damaged, Nest({"conditional_video_decoder"})).Connect().Walk()), CmTimes{5});
+    // This camera sends its parameter sets in a packet of their own.
+    separate.AddRecord({makeSets(TimeOf(-1)), whole[0], whole[1]});
+    EXPECT_EQ(IndicesOf(CmTestChain(separate, Nest({"conditional_video_decoder"})).Connect().Walk()), CmTimes{-1});
+}
+
 TEST(ConditionalVideoDecoder, TellsShortHeadersFromMPEG4) {
     const auto passes = [](const std::vector<std::uint8_t>& payload) {
         CmSourceScript camera;
