@@ -115,10 +115,14 @@ public:
 
     void Record(CmSite& site, SmCamera& camera) {
         const bool hadMotion = std::exchange(camera.hasMotion, false);
+        // It doesn't wait for an event here.
+        const bool wasIdle = std::exchange(camera.isIdle, false), wasWaiting = std::exchange(camera.isWaiting, false);
         NmTesting::CmTestRecorder recorder(*database, camera.name, mPath);
         SendPicture(
             site, camera, {site.now, site.now + CmTimeSpan::FromMinutes(1)}, [&]() -> auto& { return recorder; });
         camera.hasMotion = hadMotion;
+        camera.isIdle = wasIdle;
+        camera.isWaiting = wasWaiting;
     }
     void Delete(SmCamera& camera) {
         const std::vector<int> numbers = PlayAll(*database, camera);
