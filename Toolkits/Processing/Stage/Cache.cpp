@@ -231,11 +231,6 @@ void CmCache::Remember(const CmRecordPtr& record, const SmMove& move) {
     const std::int64_t begin = record->GetBeginTimeStamp();
     // Any other move can lead to another recording of the same time.
     if (move.kind != SmMove::SmKind::To) mRecords.clear();
-    for (CmRecordPtr& known : mRecords) {
-        if (known->GetBeginTimeStamp() != begin) continue;
-        known = record;
-        return;
-    }
     if (!mRecords.empty()) {
         const ImData& first = *mRecords.front();
         const ImData& last = *mRecords.back();
