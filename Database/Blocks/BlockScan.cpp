@@ -95,6 +95,7 @@ private:
     bool IsUnfinished(const SmRecordHeader& header, std::uint32_t offset, std::uint32_t next);
     bool IsFollowedByRecord(const SmRecordHeader& header, std::uint32_t next);
     bool IsWholeGroup(const SmRecordHeader& header, std::uint32_t offset);
+    bool EndsData(std::uint32_t offset);
     bool BeginsChain(std::uint32_t offset);
     std::uint32_t FindRecords(std::uint32_t begin, std::uint32_t end, CmTimeStamp after = EarliestTime);
     bool HasRecordsFrom(std::uint32_t begin);
@@ -126,14 +127,11 @@ SmBlockScan CmBlockScanner::Run() {
         }
         const auto size = static_cast<std::uint32_t>(header.GetTotalSize());
         const std::uint32_t next = position + size;
-        if (!IsFollowedByRecord(header, next) && !IsWholeGroup(header, position)) {
+        if (!IsFollowedByRecord(header, next) && !IsWholeGroup(header, position) && !EndsData(next)) {
             // Either the next record is damaged, or this one states a wrong size and hides others. Those are later than
             // this one. The headers of its own sub-records are not, and encryption hides their count.
-            // The last bytes of the last record may look like a header together with the zeros behind them.
-            const bool isLast = HasRoomForHeader(next) && IsZero(mHeaders.Get(next, HeaderSize, 0).first(HeaderSize));
-            const std::uint32_t end = isLast ? next - HeaderSize + 1 : next;
-            const std::uint32_t hidden = FindRecords(position + 1, end, IsTypical(header) ? header.end : EarliestTime);
-            if (hidden != end) {
+            const std::uint32_t hidden = FindRecords(position + 1, next, IsTypical(header) ? header.end : EarliestTime);
+            if (hidden != next) {
                 skipTo(hidden);
                 continue;
             }
@@ -187,6 +185,14 @@ bool CmBlockScanner::IsWholeGroup(const SmRecordHeader& header, std::uint32_t of
         position += Load(static_cast<std::uint32_t>(position)).GetTotalSize();
     }
     return header.subRecordCount != 0 && header.paddingCount == 0 && position == end;
+}
+
+// Returns true if data ends and zeros begin here. So the size of the last record is right, although nothing follows it.
+// The bytes in that record can look like headers: quiet sound does.
+bool CmBlockScanner::EndsData(std::uint32_t offset) {
+    if (!HasRoomForHeader(offset)) return false;
+    const std::span<const std::uint8_t> bytes = mHeaders.Get(offset - HeaderSize, 2 * HeaderSize, 0);
+    return !IsZero(bytes.first(HeaderSize)) && IsZero(bytes.subspan(HeaderSize, HeaderSize));
 }
 
 bool CmBlockScanner::BeginsChain(std::uint32_t offset) {

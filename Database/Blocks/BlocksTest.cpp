@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <random>
 
 #include "Database/Blocks/Block.h"
 #include "Database/Blocks/FileNames.h"
@@ -132,6 +133,18 @@ TEST_F(Blocks, TheLastRecordMayEndInAnyBytes) {
             block.Abandon();
             EXPECT_EQ(Scan(), 2u) << count << " bytes of value " << byte;
         }
+    }
+}
+
+TEST_F(Blocks, TheLastRecordMayHoldTheSoundOfAQuietRoom) {
+    std::mt19937 random(1);
+    for (int n = 0; n != 100; ++n) {
+        std::string samples(1600, '\0');
+        for (std::size_t at = 0; at != samples.size(); at += 2) samples[at] = static_cast<char>(random() % 3);
+        const CmRecord record = MakeRecord(10, 15, samples);
+        const auto bytes = record.GetSerialized();
+        WriteText(bank->GetBlockFile(0).GetPath(), std::string(bytes.begin(), bytes.end()) + std::string(1000, '\0'));
+        ASSERT_TRUE(block.Scan({0, UINT32_MAX}).damages.empty()) << n;
     }
 }
 
