@@ -95,7 +95,7 @@ void CmColumnData::LoadRuns() {
         files.ThrowInconsistency(NM_LOCATION, "Primary table and compound table out of sync!");
     // A repair may have failed only because the disk could not be read for a moment.
     if (bank.IsDamaged() && !files.AreRemembered()) {
-        UpdateTimeRange();
+        RestoreTimeRange();
         bank.SetDamaged(false);
     }
     if (primary.IsEmpty()) return slices.Reset({}, {}, 0);
@@ -142,6 +142,14 @@ void CmColumnData::UpdateTimeRange() {
         bank.ClearTimeSlice();
     else
         bank.SetTimeSlice(files.GetPrimary().GetTimeSlice());
+}
+
+void CmColumnData::RestoreTimeRange() {
+    const CmTimeSlice last = bank.GetFirstAndLastRecord().lastRecord;
+    UpdateTimeRange();
+    if (IsStateColumn(kind) && last.IsValid() && !files.GetPrimary().IsEmpty() &&
+        files.GetPrimary().GetTimeSlice().GetEnd() == last.GetBegin())
+        bank.AddTimeSlice(last);
 }
 
 }  // namespace NmDatabase

@@ -95,6 +95,8 @@ public:
     void Restamp(SmColumnEnd end, const CmTimeSlice& slice) NM_REQUIRES(ColumnLock);
     // Sets the bank's time range to that of the primary table.
     void UpdateTimeRange() NM_REQUIRES(ColumnLock);
+    // The same if no record has changed. A running sequence has no end in the indexes, so it keeps the one in the bank.
+    void RestoreTimeRange() NM_REQUIRES(ColumnLock);
 
     ImColumnOwner& owner;
     CmColumnBank& bank;

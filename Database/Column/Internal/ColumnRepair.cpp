@@ -393,7 +393,7 @@ void CmRepairPass::WriteIndexes() {
     }
     for (const SmCompoundEntry& block : mCompound)
         mFiles.GetCompound().AddBlockWithNumber(block.blockNumber, block.times.GetSlice(), block.validDataSize);
-    mData.UpdateTimeRange();
+    mData.RestoreTimeRange();
     indexes.Close();
     mBank.ReportResize(mBank.GetSize(), mBank.GetDirectorySize());
 }
@@ -407,7 +407,7 @@ void CmRepairPass::RememberIndexes() {
     }
     indexes.compound = std::move(mCompound);
     mFiles.Remember(std::move(indexes));
-    mData.UpdateTimeRange();
+    mData.RestoreTimeRange();
 }
 
 void CmRepairPass::ReportDamages() {
