@@ -8,6 +8,10 @@
 
 namespace NmDatabase {
 
+// What a repair does about records that the disk cannot read. A disk that fails for a moment still has them, but a bad
+// sector stays.
+enum class SmUnreadable { LeaveOut, Fail };
+
 class SmRepairInfo {
 public:
     static constexpr double NoProgress = -1.0;
@@ -21,7 +25,8 @@ public:
 
     SmRepairInfo() = default;
     // For a part of a larger operation, which must live longer. A stop request to that one also stops the part.
-    explicit SmRepairInfo(const SmRepairInfo* whole) : mWhole(whole) {}
+    explicit SmRepairInfo(const SmRepairInfo* whole, SmUnreadable unreadable = SmUnreadable::LeaveOut)
+        : mWhole(whole), mUnreadable(unreadable) {}
 
     // For the watcher.
     void RequestStop() { SetStop(true); }
@@ -42,6 +47,7 @@ public:
     }
 
     // For the worker.
+    SmUnreadable GetUnreadable() const { return mUnreadable; }
     bool IsStopRequested() const {
         const bool isWholeStopped = mWhole != nullptr && mWhole->IsStopRequested();
         const CmLock lock(mLock);
@@ -80,6 +86,7 @@ private:
     }
 
     const SmRepairInfo* const mWhole = nullptr;
+    const SmUnreadable mUnreadable = SmUnreadable::LeaveOut;
     mutable NmThread::CmCriticalSection mLock{"Database::RepairInfo"};
     bool mStopRequested NM_GUARDED_BY(mLock) = false;
     mutable std::uint64_t mSignsOfLife NM_GUARDED_BY(mLock) = 0;

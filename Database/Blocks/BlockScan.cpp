@@ -5,7 +5,11 @@
 #include <span>
 
 #include "Database/Record/RecordHeader.h"
+#include "Database/Storage/Retry.h"
+#include "Primitives/Error/Attempt.h"
 
+using NmError::Attempt;
+using NmFile::CmFileError;
 using NmFile::CmRandomAccessFile;
 using NmTimeStamp::CmTimeStamp;
 
@@ -55,13 +59,15 @@ private:
             position += piece;
         }
     }
+    // A disk that fails for a moment still has the bytes. A bad sector takes seconds for each attempt, so only the
+    // first one is tried again.
     bool Read(std::uint32_t offset, std::uint32_t size) {
         std::uint8_t* const target = mBuffer.data() + (offset - mOffset);
-        try {
-            if (mFile.ReadAt(offset, target, size) == size) return true;
-        } catch (const NmFile::CmFileError&) {
-            // The caller continues with the next bytes.
-        }
+        const auto read = [&] {
+            if (mFile.ReadAt(offset, target, size) != size)
+                NM_THROW(CmFileError, "Error reading block file!", CmFileError::ReadFile);
+        };
+        if (Attempt(read) || (mFailures == 0 && Attempt([&] { RetryWithDelay(read); }))) return true;
         std::memset(target, 0, size);
         ++mFailures;
         return false;

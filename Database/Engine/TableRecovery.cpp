@@ -108,19 +108,12 @@ bool CmBankOperations::GiveUpName(ImStorageBank& bank, CmTable& table, const CmT
         if (!bank.IsWritable()) NM_THROW(CmError, "The bank '" + bank.GetPath() + "' is read-only.");
         if (table.IsLiveTable() && !other.IsLiveTable()) NM_THROW(CmError, "The other table is an archive.");
         const std::string camera = table.IsLiveTable() ? name : table.GetArchiveSource();
-        const std::string archive =
-            FindFreeName(CmTableManager::MakeLocalTableName(camera), {}, [&](const std::string& candidate) {
-                return mContext.tables.HasTable(candidate) ||
-                       (bank.GetDirectory() + candidate).GetState() != NmFile::SmDirectoryState::Missing ||
-                       !scope.TryReserveTable(candidate);
-            });
         // If the folder does not get its new name, the table names itself, which the next opening corrects.
         table.SetRecordingTime(table.GetRecordingTime());
         table.SetArchiveSource(camera);
         bank.DetachTableBank(name);
-        MoveDirectoryWithRetry(bank.GetDirectory() + name, bank.GetDirectory() + archive);
-        Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), name); });
-        mContext.waitingTables.Add(bank.GetDirectory(), archive, {.wait = SmTableWait::ForDisk});
+        const std::string archive =
+            mRepair.GiveFreeName(bank.GetDirectory() + name, CmTableManager::MakeLocalTableName(camera), scope);
         post(SmSeverity::Warning, "Those in '" + bank.GetPath() + "' are now the archive '" + archive + "' of '" +
                                       camera + "', and are played with the others.");
         return true;

@@ -75,7 +75,7 @@ SmRepairEnd CmTableRepair::RepairTable(const SmRepair& repair) {
         const CmTablePtr other = mContext.tables.FindTable(name);
         if (other && CmDirectory(other->GetParentPath()) != bank) {
             // The repair follows under the new name.
-            mContext.waitingTables.Add(bank, GiveFreeName(repair.folder, scope),
+            mContext.waitingTables.Add(bank, GiveFreeName(repair.folder, name, scope),
                                        {.wait = SmTableWait::ForRepair, .camera = camera});
             return SmRepairEnd::Done;
         }
@@ -95,16 +95,20 @@ SmRepairEnd CmTableRepair::RepairTable(const SmRepair& repair) {
     }
 }
 
-std::string CmTableRepair::GiveFreeName(const CmDirectory& folder, TableReservationsScope& scope) {
+std::string CmTableRepair::GiveFreeName(const CmDirectory& folder, const std::string& stem,
+                                        TableReservationsScope& scope) {
     ImStorageBank& bank = mContext.banks.FindExistingBank(folder.GetParentPath());
-    const std::string name = FindFreeName(folder.GetName(), {}, [&](const std::string& candidate) {
+    const std::string name = FindFreeName(stem, {}, [&](const std::string& candidate) {
         return mContext.tables.HasTable(candidate) ||
                (bank.GetDirectory() + candidate).GetState() != NmFile::SmDirectoryState::Missing ||
                !scope.TryReserveTable(candidate);
     });
     bank.BeginChange();
     mContext.catalogue.Add(bank.GetName(), name, RecoveryAction::RepairInBackground);
+    for (const std::string& each : {folder.GetName(), name})
+        mContext.waitingTables.Add(bank.GetDirectory(), each, {.wait = SmTableWait::ForDisk});
     MoveDirectoryWithRetry(folder, bank.GetDirectory() + name);
+    mContext.waitingTables.Remove(bank.GetDirectory(), folder.GetName());
     Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), folder.GetName()); });
     return name;
 }

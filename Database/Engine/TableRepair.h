@@ -31,14 +31,15 @@ public:
     void WaitForBank(const CmDirectory& bank) const { mThreads.WaitFor(bank); }
     // Does all repairs on the caller's thread, also those that have just failed.
     void RepairAll();
+    // Renames a folder whose name a table of another bank has, and returns the new name, which it reserves. If the disk
+    // fails, the folder can have either name, so both wait for the disk.
+    std::string GiveFreeName(const CmDirectory& folder, const std::string& stem, TableReservationsScope& scope);
     // Returns a "repair_info" document in UTF-16.
     std::string GetRepairInfo() const;
 
 private:
     void RepairTables(const CmDirectory& bank);
     SmRepairEnd RepairTable(const SmRepair& repair);
-    // Renames a folder whose name a table of another bank has, and returns the new name.
-    std::string GiveFreeName(const CmDirectory& folder, TableReservationsScope& scope);
     // Returns false if the table had no records and was deleted.
     bool AddTableDirectoryOfBank(const CmDirectory& directory, const std::string& camera, SmRepairInfo& repairInfo);
 

@@ -393,6 +393,15 @@ TEST(DiskThatFailsForAWhile, GetsItsCamerasBack) {
         }
 }
 
+// Records into one bank until the server is killed.
+void RecordUntilKilled(CmTestDatabase& db, const std::string& bank, int begin, int end) {
+    auto recorder = std::make_unique<CmTestRecorder>(*db, "Gate", db.GetPath(bank));
+    recorder->Write(begin, end);
+    const CmFaultyFiles killed(1, CmFaultyFiles::SmFault::AllAfter);
+    recorder.reset();
+    db.Stop();
+}
+
 // One change fails while a bank is opened after a kill.
 TEST(DiskThatFailsForAMoment, GivesBackAllRecordsWithoutAnotherStart) {
     const CmManualClock clock{SmSleeps::AdvanceTheClock};
@@ -402,13 +411,7 @@ TEST(DiskThatFailsForAMoment, GivesBackAllRecordsWithoutAnotherStart) {
         CmTestDatabase db(SmCatalogue::None);
         db.Start({"a"});
         db.Record("Gate", "a", 0, 5);
-        auto recorder = std::make_unique<CmTestRecorder>(*db, "Gate", db.GetPath("a"));
-        recorder->Write(5, 10);
-        {
-            const CmFaultyFiles killed(1, CmFaultyFiles::SmFault::AllAfter);
-            recorder.reset();
-            db.Stop();
-        }
+        RecordUntilKilled(db, "a", 5, 10);
         db.Start({});
         bool isAdded = false;
         {
@@ -421,6 +424,73 @@ TEST(DiskThatFailsForAMoment, GivesBackAllRecordsWithoutAnotherStart) {
         db.RunRepairs();
         ASSERT_EQ(db.Read("Gate"), Numbers(0, 10));
     }
+}
+
+// From some moment on, the disk cannot be read while the table is repaired.
+TEST(DiskThatFailsForAMoment, LosesNoRecordToARepair) {
+    struct SmMoment : CmForwardingFiles {
+        explicit SmMoment(int failAt) : begin(failAt) {}
+        ssize_t ReadAt(int file, void* buffer, std::size_t count, std::uint64_t offset) override {
+            if (++reads < begin) return mNext.ReadAt(file, buffer, count, offset);
+            errno = EIO;
+            return -1;
+        }
+        const int begin;
+        int reads = 0;
+    };
+    const CmManualClock clock{SmSleeps::AdvanceTheClock};
+    const CmSkippedSyncs skippedSyncs;
+    for (int failAt = 1, done = 0; !done; ++failAt) {
+        SCOPED_TRACE(failAt);
+        CmTestDatabase db(SmCatalogue::None);
+        db.Start({"a"});
+        RecordUntilKilled(db, "a", 0, 10);
+        db.Start({});
+        db->Public_AddBank(db.Describe("a"));
+        {
+            const SmMoment moment(failAt);
+            db.RunRepairs();
+            done = moment.reads < failAt;
+        }
+        db.RunRepairs();
+        ASSERT_EQ(db.Read("Gate"), Numbers(0, 10));
+    }
+}
+
+// One change fails while a folder gets another name, because a table of another bank has the same one.
+TEST(DiskThatFailsForAMoment, KeepsNoFolderFromItsNewName) {
+    CmManualClock clock{SmSleeps::AdvanceTheClock};
+    const CmSkippedSyncs skippedSyncs;
+    for (const bool isKilled : {false, true})
+        for (int failAt = 1, done = 0; !done; ++failAt) {
+            SCOPED_TRACE(testing::Message() << (isKilled ? "Killed, change " : "Change ") << failAt);
+            CmTestDatabase db(SmCatalogue::None);
+            for (const auto& [bank, begin] : {std::pair("a", 0), {"b", 5}}) {
+                db.Start({bank});
+                isKilled ? RecordUntilKilled(db, bank, begin, begin + 5) : db.Record("Gate", bank, begin, begin + 5);
+                clock.SetWallTime(NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Now) + CmTimeSpan::FromSeconds(1));
+            }
+            db.Start({});
+            const auto add = [&](const char* bank) {
+                SmBankInfo info = db.Describe(bank);
+                info.fromDocument = true;
+                return Attempt([&] { db->Public_AddBank(info); });
+            };
+            ASSERT_TRUE(add("a"));
+            bool isAdded = isKilled && add("b");
+            {
+                const CmFaultyFiles files(failAt, CmFaultyFiles::SmFault::Once, EIO);
+                isAdded = isAdded || add("b");
+                db.RunRepairs();
+                done = !files.HasStruck();
+            }
+            ASSERT_TRUE(isAdded || add("b"));
+            for (int check = 0; check != 2; ++check) {
+                db->CheckDiskUsage();
+                db.RunRepairs();
+            }
+            ASSERT_EQ(db.Read("Gate"), Numbers(0, 10));
+        }
 }
 
 TEST(Player, DoesNotKeepARecorderFromCompletingItsTable) {

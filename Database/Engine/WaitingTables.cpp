@@ -14,6 +14,8 @@ using NmTimeStamp::CmTimeSpan;
 
 constexpr CmTimeSpan FirstPause = CmTimeSpan::FromSeconds(10);
 constexpr unsigned MostDoublings = 8;  // The longest pause is some 40 minutes.
+// After so many failures, which take more than a minute, a repair leaves out what the disk cannot read.
+constexpr unsigned FailuresOfAMoment = 3;
 
 bool IsRepairLeft(const SmWaitingTable& table) { return table.wait == SmTableWait::ForRepair && table.failures == 0; }
 
@@ -98,7 +100,8 @@ std::optional<SmRepair> CmWaitingTables::BeginRepair(const CmDirectory& bank, co
     const CmLock lock(mLock);
     for (auto& [name, table] : mBanks[bank]) {
         if (table.wait != SmTableWait::ForRepair || table.repair || !table.nextRepair.IsOver()) continue;
-        table.repair = std::make_shared<SmRepairInfo>(&whole);
+        table.repair = std::make_shared<SmRepairInfo>(
+            &whole, table.failures < FailuresOfAMoment ? SmUnreadable::Fail : SmUnreadable::LeaveOut);
         const bool beginsBatch = IsRepairLeft(table) && !mBeginTime;
         if (beginsBatch) mBeginTime = NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Now);
         return SmRepair{bank + name, table.camera, table.repair, table.failures, beginsBatch};

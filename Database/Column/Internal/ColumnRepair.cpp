@@ -135,7 +135,7 @@ SmPassResult CmRepairPass::Run() {
     DropRecordsInsideTables();
     DropRecordInTheFuture();
     if (mHasConflict || !ArrangeTables() || !ArrangeBlocks()) return SmPassResult::NeedsFullRepair;
-    if (mHasUnreadableBytes && mCompound.empty())
+    if (mHasUnreadableBytes && (mCompound.empty() || mInfo.GetUnreadable() == SmUnreadable::Fail))
         mFiles.ThrowInconsistency(NM_LOCATION, "The block files cannot be read!");  // The disk may come back.
     try {
         mBank.IsWritable() ? WriteIndexes() : RememberIndexes();

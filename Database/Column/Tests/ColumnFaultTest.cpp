@@ -741,4 +741,48 @@ TEST_F(ColumnFaults, ChangesNothingInABankThatIsNotWritable) {
     }
 }
 
+TEST_F(ColumnFaults, LosesNoRecordToADiskThatFailsForAMoment) {
+    struct SmMoment : CmForwardingFiles {
+        explicit SmMoment(int failAt) : begin(failAt) {}
+        ssize_t ReadAt(int file, void* buffer, std::size_t count, std::uint64_t offset) override {
+            constexpr int length = 5;
+            if (++reads < begin || reads >= begin + length) return mNext.ReadAt(file, buffer, count, offset);
+            errno = EIO;
+            return -1;
+        }
+        const int begin;
+        int reads = 0;
+    };
+    CmTestColumn::CmFiles files = Kill(MakeStoredColumn());
+    std::erase_if(files, [](const auto& file) { return file.first.ends_with(".idx"); });
+    CmTestColumn column;
+    for (int failAt = 1, done = 0; !done; ++failAt) {
+        column.SetFiles(files);
+        column.Restart();
+        {
+            const SmMoment moment(failAt);
+            column->Open();
+            done = moment.reads < failAt;
+        }
+        EXPECT_EQ(column.ReadAll(), Numbered(0, 8)) << failAt;
+    }
+}
+
+// A kill has left it running. Only the table's other columns tell when it ended.
+TEST_F(ColumnFaults, ARunningSequenceKeepsItsEndIfItsBankIsNotWritable) {
+    CmTestColumn column(CommitSequenceColumnName);
+    column->CommitState(At(0));
+    const CmTestColumn::CmFiles killed = column.GetFiles();
+    column.SetFiles(killed);
+    column.referenceTime = At(100);
+    column.Restart(false);
+    column->Open();
+    column->RefreshCachedRecordValues();
+    for (int opening = 0; opening != 2; ++opening) {
+        EXPECT_EQ(column->GetCachedSummary().lastRecord, Slice(0, 100));
+        column->Close();
+        column->Open();
+    }
+}
+
 }  // namespace
