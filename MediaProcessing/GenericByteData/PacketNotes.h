@@ -17,7 +17,8 @@ struct SmPacketNotes {
     explicit SmPacketNotes(CmSharedMaskGrid grid) : mask(std::move(grid)) {}
     virtual ~SmPacketNotes() = default;
 
-    CmSharedMaskGrid mask;  // What is hidden in the pictures of the packet. Null if nothing is.
+    CmSharedMaskGrid mask;     // What is hidden in the pictures of the packet. Null if nothing is.
+    bool followsLoss = false;  // Packets on which this one may depend have been dropped.
 };
 using CmSharedNotes = std::shared_ptr<const SmPacketNotes>;
 

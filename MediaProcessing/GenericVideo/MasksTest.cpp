@@ -29,6 +29,7 @@ std::string ToText(const CmSharedMaskGrid& mask) {
 struct SmMaskedPacket {
     SmClipPacket packet;
     std::string mask;
+    bool followsLoss = false;
 };
 using CmMaskedClip = std::vector<SmMaskedPacket>;
 
@@ -49,11 +50,19 @@ std::vector<std::string> FindMasks(const CmMaskedClip& clip, int threads = 1) {
     CmSequentialVideoDecoder decoder({.numberOfThreads = threads}, &consumer);
     for (const SmMaskedPacket& each : clip) {
         CmGenericByteData packet = Attach(each.packet.bytes);
-        packet.SetNotes(std::make_shared<SmPacketNotes>(MakeMask(each.mask)));
+        auto notes = std::make_shared<SmPacketNotes>(MakeMask(each.mask));
+        notes->followsLoss = each.followsLoss;
+        packet.SetNotes(std::move(notes));
         decoder.Decode(packet);
     }
     decoder.Flush();
     return consumer.masks;
+}
+
+// Not every camera numbers its packets.
+void RemoveNumbers(CmMaskedClip& clip) {
+    for (SmMaskedPacket& each : clip)
+        CmGenericVideoStreamDataPacket(each.packet.bytes.data(), each.packet.bytes.size()).SetSequenceNumber(0);
 }
 
 void CutShort(SmClipPacket& packet) {
@@ -107,6 +116,14 @@ INSTANTIATE_TEST_SUITE_P(
                                  [](CmMaskedClip& clip) {
                                      clip[4].mask = Left;
                                      clip.erase(clip.begin() + 5);
+                                 },
+                                 {Left, Left, Left, Left, Left, Whole, Whole, Right, Right, Right, Right}},
+                    SmDamageCase{"DroppedPacketWhereTheMaskMoves",
+                                 [](CmMaskedClip& clip) {
+                                     RemoveNumbers(clip);
+                                     clip[4].mask = Left;
+                                     clip.erase(clip.begin() + 5);
+                                     clip[5].followsLoss = true;
                                  },
                                  {Left, Left, Left, Left, Left, Whole, Whole, Right, Right, Right, Right}},
                     SmDamageCase{"LostPacketUnderTheSameMask",

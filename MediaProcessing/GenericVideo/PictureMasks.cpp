@@ -32,7 +32,9 @@ bool HasGap(std::int32_t last, std::int32_t next) { return last > 0 && next > 0 
 
 std::uint64_t CmPictureMasks::Add(const CmRawVideoByteDataAccess& packet, CmSharedNotes notes) {
     SmDamage damage = SmDamage::None;
-    const bool isIncomplete = HasGap(std::exchange(mLastSequenceNumber, packet.sequenceNumber), packet.sequenceNumber);
+    const bool isIncomplete =
+        HasGap(std::exchange(mLastSequenceNumber, packet.sequenceNumber), packet.sequenceNumber) ||
+        (notes && notes->followsLoss);
     if (!packet.IsKeyFrame() && !mPackets.empty())
         damage = std::max(mPackets.back().damage, isIncomplete ? SmDamage::Lost : SmDamage::None);
     CmSharedMaskGrid mask = notes ? notes->mask : nullptr;

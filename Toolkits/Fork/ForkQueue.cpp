@@ -11,6 +11,7 @@
 #include "Toolkits/Framework/Data/Packets.h"
 #include "Toolkits/Framework/Data/SharedData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Properties/ItemNotes.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 
 namespace NmToolkit {
@@ -28,6 +29,7 @@ constexpr std::uint64_t RoomForDecodedPictures = 4;
 struct SmMediaFacts {
     std::uint64_t size = 0;
     bool startsGroup = false;  // All media does, except a video packet without the key flag.
+    bool isVideo = false;      // A packet, or a vector that begins with one.
 };
 
 std::uint64_t GetPixelSize(const ImImage& picture) {
@@ -47,8 +49,10 @@ SmMediaFacts Examine(const ImMediaData& media) {
         SmMediaFacts facts{.startsGroup = true};
         bool isFirst = true;
         for (const ImMediaData* element : vector->GetMediaDataVector()) {
-            if (std::exchange(isFirst, false)) facts.startsGroup = Examine(*element).startsGroup;
-            facts.size += element->GetDataSize();
+            if (std::exchange(isFirst, false))
+                facts = Examine(*element);
+            else
+                facts.size += element->GetDataSize();
         }
         return facts;
     }
@@ -56,7 +60,7 @@ SmMediaFacts Examine(const ImMediaData& media) {
     if (const auto* const picture = size == 0 ? dynamic_cast<const ImImage*>(&media) : nullptr)
         return {GetPixelSize(*picture) / RoomForDecodedPictures, /*startsGroup=*/true};
     const NmMediaProcessing::SmStreamPacketHeader header(media.GetDataPointer(), size);
-    return {size, !header.IsVideo() || header.keyFrame};
+    return {size, !header.IsVideo() || header.keyFrame, header.IsVideo()};
 }
 
 }  // namespace
@@ -82,7 +86,7 @@ void CmForkQueue::Push(std::unique_ptr<ImData> item) {
     const CmLock lock(mLock);
     const SmPosition before = GetEnd();
     (media != nullptr ? mMedia : mOther)
-        .entries.push_back({before.index + 1, facts.size, facts.startsGroup, std::move(shared), mMasks});
+        .entries.push_back({before.index + 1, facts.size, facts.startsGroup, facts.isVideo, std::move(shared), mMasks});
     mSize += facts.size;
     if (facts.startsGroup) mGroupStart = before;
     const bool keepsGroup = mSettings.bufferCurrentGOP && !facts.startsGroup && mGroupStart;
@@ -161,13 +165,14 @@ void CmForkQueue::Join(CmReader& reader, SmJoin how) {
     else
         reader.mPosition = {mMedia.dropped + mOther.dropped, mMedia.dropped, mOther.dropped};
     reader.mPreambleEnd = GetEnd().index;
+    reader.mHasMissedMedia = false;
     reader.mFailures = mFailures;
 }
 
 std::unique_ptr<ImData> CmForkQueue::Read(CmReader& reader, const NmThread::CmDeadline& deadline,
                                           const std::atomic<bool>& cancel) {
     std::unique_ptr<ImData> result;
-    bool isPreamble = false;
+    bool isPreamble = false, followsLoss = false;
     std::uint64_t losses = 0;
     do {
         SmEntry entry;
@@ -188,6 +193,7 @@ std::unique_ptr<ImData> CmForkQueue::Read(CmReader& reader, const NmThread::CmDe
                 std::erase(mWaiting, &reader);
             }
             isPreamble = entry.index <= reader.mPreambleEnd;
+            followsLoss = entry.isVideo && std::exchange(reader.mHasMissedMedia, false) && !entry.startsGroup;
             masks = mMasks;
         }
         result = UpdateMask(std::unique_ptr<ImData>(entry.item->Clone()), entry.masks, masks);
@@ -195,6 +201,7 @@ std::unique_ptr<ImData> CmForkQueue::Read(CmReader& reader, const NmThread::CmDe
     if (losses != 0)
         NmThread::WriteDebugLine("Media fork: the reader of a pipe has fallen behind, and misses " +
                                  std::to_string(losses) + " or more items. See <max_queue_length>");
+    if (followsLoss) result = AddProperty(std::move(result), FollowsLoss, new CmBooleanProperty(true));
     return isPreamble ? AddProperty(std::move(result), PropertyKeys::LivePreamble, new CmBooleanProperty(true))
                       : std::move(result);
 }
@@ -216,12 +223,16 @@ std::uint64_t CmForkQueue::CountNewLosses(CmReader& reader) {
 
 const CmForkQueue::SmEntry* CmForkQueue::Advance(CmReader& reader) {
     SmPosition& position = reader.mPosition;
+    if (position.media < mMedia.dropped) reader.mHasMissedMedia = true;
     const bool skips = reader.skipToMostRecentGOP && position.media < mMedia.dropped;
     if (skips) reader.mAwaitsGroup = true;
     if (mGroupStart && position.index <= mGroupStart->index) {
         const bool isPreambleOutdated =
             position.index < reader.mPreambleEnd && mGroupStart->index >= reader.mPreambleEnd;
-        if (isPreambleOutdated || skips) position = *mGroupStart;
+        if (isPreambleOutdated || skips) {
+            position = *mGroupStart;
+            reader.mHasMissedMedia = true;
+        }
     }
     for (;;) {
         const SmEntry* const media = mMedia.Find(position.media);

@@ -8,6 +8,9 @@
 // When an update changes the privacy masks, the queue keeps its items, because a recorder needs them. Read gives them
 // the new mask instead, and leaves out pictures into which the old one was drawn.
 //
+// Pictures may depend on media that a reader has missed, and not every camera numbers its packets. So the next video
+// packet gets the property FollowsLoss, unless it is a key frame.
+//
 // Thread-safe. The lock is never held while an item is examined, cloned or deleted.
 #pragma once
 
@@ -32,7 +35,7 @@ private:
     struct SmEntry {
         std::uint64_t index;
         std::uint64_t size;  // In bytes, of which a decoded picture counts a quarter.
-        bool startsGroup;
+        bool startsGroup, isVideo;
         std::shared_ptr<ImData> item;  // The result of ShareData, so its Clone copies nothing.
         SmHeldMasks masks;             // Those of the queue when the item arrived.
     };
@@ -70,6 +73,7 @@ public:
         SmPosition mPosition;
         bool mIsBehind = false;          // It has missed media since it last had all there was.
         bool mAwaitsGroup = false;       // Pictures before the next key frame cannot be decoded.
+        bool mHasMissedMedia = false;    // Since its last video packet.
         std::uint64_t mPreambleEnd = 0;  // The index of the newest item when the reader joined.
         std::uint64_t mFailures = 0;     // The queue's failure count when the reader joined.
         NmThread::CmConditionVariable mWakeUp;

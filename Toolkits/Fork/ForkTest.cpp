@@ -19,6 +19,7 @@
 #include "Toolkits/Framework/Data/ImageData.h"
 #include "Toolkits/Framework/Data/MediaDataVector.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Properties/ItemNotes.h"
 
 using namespace NmTesting;
 using namespace NmToolkit;
@@ -112,7 +113,8 @@ TEST(Fork, RefusesDescriptionsThatLeadNowhere) {
 
 // In `steps`, K is a key frame, d a dependent picture, a audio and e an event; k and v are vectors that begin with a
 // key frame and with a dependent picture. The items have the times 1, 2, 3 and so on. '|' starts the branch, '+' starts
-// another one, and '<' reads one item. At the end the branch reads the rest. A 'p' marks an item of the preamble.
+// another one, and '<' reads one item. At the end the branch reads the rest. A 'p' marks an item of the preamble,
+// and a '!' one that depends on a missed picture.
 struct SmQueueCase {
     const char* name;
     const char* settings;
@@ -134,6 +136,7 @@ TEST_P(CmForkQueueRules, Deliver) {
         EXPECT_NE(item->GetProperty(PropertyKeys::ExportDisallowed), nullptr);
         received += (received.empty() ? "" : " ") + std::to_string(item->GetBeginTimeStamp());
         if (item->GetProperty(PropertyKeys::LivePreamble) != nullptr) received += 'p';
+        if (item->GetProperty(FollowsLoss) != nullptr) received += '!';
         return true;
     };
     std::int64_t time = 0;
@@ -162,12 +165,12 @@ TEST_P(CmForkQueueRules, Deliver) {
 constexpr char Gop[] = "<buffer_current_gop/>";
 INSTANTIATE_TEST_SUITE_P(
     , CmForkQueueRules,
-    testing::Values(SmQueueCase{"ThreeMediaItemsByDefault", "", "", "K|ddddd", "4 5 6"},
-                    SmQueueCase{"TheLimitCanBeSet", "<max_queue_length>4</max_queue_length>", "", "|Kdddd", "2 3 4 5"},
-                    SmQueueCase{"TheNewestItemAlwaysStays", "<max_queue_length>0</max_queue_length>", "", "|Kd", "2"},
+    testing::Values(SmQueueCase{"ThreeMediaItemsByDefault", "", "", "K|ddddd", "4! 5 6"},
+                    SmQueueCase{"TheLimitCanBeSet", "<max_queue_length>4</max_queue_length>", "", "|Kdddd", "2! 3 4 5"},
+                    SmQueueCase{"TheNewestItemAlwaysStays", "<max_queue_length>0</max_queue_length>", "", "|Kd", "2!"},
                     SmQueueCase{"TenOtherItemsBeyondTheLimit", "", "", "|Kddeeeeeeeeeee",
                                 "1 2 3 5 6 7 8 9 10 11 12 13 14"},
-                    SmQueueCase{"AnOldEventIsNotDeliveredAgain", "", "", "|e<Kddddd", "1 5 6 7"},
+                    SmQueueCase{"AnOldEventIsNotDeliveredAgain", "", "", "|e<Kddddd", "1 5! 6 7"},
                     SmQueueCase{"TheFirstBranchGetsAllThatWasPushed", "", Buffered, "Ked|<<<d", "1p 2p 3p 4"},
                     SmQueueCase{"SoDoesALateBranchIfTheQueueIsLongEnough", "", Buffered, "+Kdd|", "1p 2p 3p"},
                     SmQueueCase{"OrAtTheNextKeyFrame", "", Buffered, "+Kddd|de<Kd", "6 7 8"},
@@ -176,11 +179,12 @@ INSTANTIATE_TEST_SUITE_P(
                     SmQueueCase{"AVectorIsJudgedByItsFirstElement", Gop, Buffered, "+kvkvvv|", "3p 4p 5p 6p"},
                     SmQueueCase{"AudioStartsAGroup", Gop, Buffered, "+Kdad|", "3p 4p"},
                     SmQueueCase{"ANewGroupEndsThePreamble", Gop, Buffered, "+Kdd|<Kd", "1p 4 5"},
-                    SmQueueCase{"AKeyFrameTrimsToTheLimit", Gop, "", "|KddddKd", "4 5 6 7"},
+                    SmQueueCase{"AKeyFrameTrimsToTheLimit", Gop, "", "|KddddKd", "4! 5 6 7"},
                     SmQueueCase{"SkippingAfterALoss", Gop, Skipping, "|KddddKd", "6 7"},
                     SmQueueCase{"OldEventsDoNotHideALoss", Gop, Skipping, "|eeeK<<<<dddKd", "1 2 3 4 8 9"},
                     SmQueueCase{"SkippingWaitsForTheNextKeyFrame", "", Skipping, "|KdddddKd", "7 8"},
                     SmQueueCase{"EventsDoNotWaitWithIt", "", Skipping, "|K<dddded", "1 6"},
+                    SmQueueCase{"SoundDoesNotHideALoss", "", Skipping, "|Kddadd", "4 5! 6"},
                     SmQueueCase{"NoSkippingWithoutALoss", Gop, Skipping, "|KdKd", "1 2 3 4"}),
     [](const auto& info) { return std::string(info.param.name); });
 

@@ -81,7 +81,13 @@ void ExpectPictures(const CmPictures& actual, const SmSource& source, const CmPi
         const bool isHere = next != actual.end() && next->time == each.time;
         const bool isOlder = isHere && each.earlierScene != nullptr && ShowsScene(next->cells, *each.earlierScene);
         EXPECT_FALSE(isOlder) << "an older scene at " << each.time - ClipBeginTime;
-        if (isHere && (each.isDamaged || IsSame(next->cells, each.cells))) {
+        // If the clock was set back, a damaged picture is missing where a later one of the same time has arrived.
+        const auto isNext = [&](const SmPicture& later) {
+            return !later.isDamaged && later.time == each.time && IsSame(next->cells, later.cells);
+        };
+        const bool isLater =
+            isHere && each.isDamaged && std::any_of(&each + 1, expected.data() + expected.size(), isNext);
+        if (isHere && (each.isDamaged ? !isLater : IsSame(next->cells, each.cells))) {
             ++next;
         } else if (!each.isDamaged) {
             ADD_FAILURE() << "Picture " << &each - expected.data() << " of " << expected.size() << ", at "
@@ -266,13 +272,13 @@ void BreakSource(CmRandomRecording& drawn, ImLiveSourceToolkit& live, CmPictures
     }
 }
 
-// The host is held up now and then, so that a fork drops what does not fit into its short queue, and goes on at a key
-// frame. Sound would count as one.
+// The host is held up now and then, so that a fork drops what does not fit into its short queue. The pictures after a
+// loss may show parts of earlier ones, but nothing that is hidden.
 void WatchWithLosses(CmRandomRecording& drawn) {
-    if (!drawn.hasWholeGroups || drawn.soundPackets != 0) return;
+    if (!drawn.hasWholeGroups) return;
     const std::string fork = Describe("zfork", drawn.Pick({"", "<buffer_current_gop/>"}) + drawn.camera.description),
-                      branch = Describe("zfork",
-                                        "<get_branch>" + fork + "<on_overflow_skip_to_most_recent_gop/></get_branch>");
+                      skip = drawn.Pick({"", "<on_overflow_skip_to_most_recent_gop/>"}),
+                      branch = Describe("zfork", "<get_branch>" + fork + skip + "</get_branch>");
     SCOPED_TRACE(branch);
     const auto live = Start(Wrap("video_decoder", branch));
     CmPictures pictures;
@@ -289,7 +295,10 @@ void WatchWithLosses(CmRandomRecording& drawn) {
         for (const SmClipPacket& packet : drawn.MakeNextGroup()) send(packet, 5);
     std::erase_if(pictures, [&](const SmPicture& each) { return each.time >= drawn.end; });
     CmPictures expected = drawn.camera.pictures;
-    for (SmPicture& each : expected) each.isDamaged = true;
+    for (SmPicture& each : expected) {
+        each.isDamaged = true;
+        if (skip.empty() || drawn.soundPackets != 0) each.earlierScene = nullptr;
+    }
     ExpectPictures(pictures, drawn.camera, expected);
 }
 

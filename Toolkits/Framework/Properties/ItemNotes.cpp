@@ -11,6 +11,7 @@ namespace NmToolkit {
 SmItemNotes::SmItemNotes(std::shared_ptr<const ImData> owner, const ImData& element)
     : item(std::move(owner)), packet(element) {
     mask = GetDrawableMask(AsPrivacyMaskProperty(GetProperty(PropertyKeys::PrivacyMask)));
+    followsLoss = IsTrue(FollowsLoss);
 }
 
 const ImProperty* SmItemNotes::GetProperty(const std::string& name) const {
@@ -18,9 +19,11 @@ const ImProperty* SmItemNotes::GetProperty(const std::string& name) const {
     return own != nullptr || &packet == item.get() ? own : item->GetProperty(name);
 }
 
-bool SmItemNotes::IsPreamble() const {
-    const auto* const preamble = dynamic_cast<const ImBooleanProperty*>(GetProperty(PropertyKeys::LivePreamble));
-    return preamble != nullptr && preamble->GetValue();
+bool SmItemNotes::IsPreamble() const { return IsTrue(PropertyKeys::LivePreamble); }
+
+bool SmItemNotes::IsTrue(const char* property) const {
+    const auto* const value = dynamic_cast<const ImBooleanProperty*>(GetProperty(property));
+    return value != nullptr && value->GetValue();
 }
 
 }  // namespace NmToolkit

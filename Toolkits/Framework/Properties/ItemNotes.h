@@ -15,6 +15,10 @@
 
 namespace NmToolkit {
 
+// An ImBooleanProperty. Whoever drops live video inside a group of pictures sets it on the next item with video,
+// because not every camera numbers its packets.
+inline constexpr char FollowsLoss[] = "Follows_Loss";
+
 struct SmItemNotes : NmMediaProcessing::SmPacketNotes {
     // The packet is the item itself or one of its elements.
     SmItemNotes(std::shared_ptr<const ImData> item, const ImData& packet);
@@ -26,6 +30,9 @@ struct SmItemNotes : NmMediaProcessing::SmPacketNotes {
 
     const std::shared_ptr<const ImData> item;
     const ImData& packet;
+
+private:
+    bool IsTrue(const char* property) const;
 };
 
 }  // namespace NmToolkit
