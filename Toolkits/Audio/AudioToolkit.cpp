@@ -1,6 +1,7 @@
 #include "Toolkits/Audio/AudioToolkit.h"
 
 #include <new>
+#include <optional>
 #include <utility>
 
 #include "Primitives/Common/Strings.h"
@@ -56,23 +57,27 @@ void CmAudioToolkit::Break() {
 }
 
 void CmAudioToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
-    for (const auto& [key, value] : settings) UpdateConfiguration(key, value);
-}
-
-void CmAudioToolkit::UpdateConfiguration(const std::string& key, const std::string& value) {
-    if (!NmCommon::EqualsNoCase(key, mUpdateKey)) {
-        if (mSource) mSource->UpdateConfiguration(key, value);
-        return;
+    std::optional<std::int64_t> prebufferTime;
+    ConfigurationList forSource;
+    for (const auto& [key, value] : settings) {
+        if (!NmCommon::EqualsNoCase(key, mUpdateKey))
+            forSource.emplace_back(key, value);
+        else if (!NmCommon::FromString(prebufferTime.emplace(), value))
+            throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>("/toolkit/config/prebuffer_time",
+                                                                               "Prebuffer time must be an integer!");
     }
-    std::int64_t milliseconds = 0;
-    if (!NmCommon::FromString(milliseconds, value))
-        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>("/toolkit/config/prebuffer_time",
-                                                                           "Prebuffer time must be an integer!");
-    Post([this, milliseconds] {
+    // Nothing has changed yet if the source refuses a value.
+    if (mSource && !forSource.empty()) mSource->UpdateConfigurationList(forSource);
+    if (!prebufferTime) return;
+    Post([this, milliseconds = *prebufferTime] {
         mPrebufferTime = static_cast<std::int32_t>(milliseconds);
         if (auto* const live = dynamic_cast<CmAudioToolkitLiveMode*>(mMode.get()))
             live->SetPrebufferTime(mPrebufferTime);
     });
+}
+
+void CmAudioToolkit::UpdateConfiguration(const std::string& key, const std::string& value) {
+    UpdateConfigurationList({{key, value}});
 }
 
 void CmAudioToolkit::Connect() {

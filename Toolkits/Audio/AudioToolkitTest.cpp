@@ -291,7 +291,7 @@ TEST_F(AudioToolkit, DeliversLiveAudioBehindThePrebufferOfItsPage) {
     const std::size_t inner = description.find("<toolkit", 1);
     description.replace(inner, description.find("</toolkit>") + 10 - inner, script.GetDescription());
     Create(description);
-    EXPECT_THROW(toolkit->UpdateConfiguration("prebuffer", "3x"), ImInvalidArgumentError);
+    EXPECT_THROW(toolkit->UpdateConfigurationList({{"token", "refused"}, {"prebuffer", "3x"}}), ImInvalidArgumentError);
     toolkit->UpdateConfigurationList({{"PreBuffer", "300"}, {"token", "new"}});
     EXPECT_EQ(script.GetConfigurationUpdates(), (ConfigurationList{{"token", "new"}}));
 

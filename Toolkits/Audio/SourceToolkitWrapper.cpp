@@ -98,8 +98,8 @@ void CmSourceToolkitWrapper::Disconnect() {
     });
 }
 
-void CmSourceToolkitWrapper::UpdateConfiguration(const std::string& key, const std::string& value) {
-    CallSynchronized([&] { mSource->UpdateConfiguration(key, value); });
+void CmSourceToolkitWrapper::UpdateConfigurationList(const ConfigurationList& settings) {
+    CallSynchronized([&] { mSource->UpdateConfigurationList(settings); });
 }
 
 void CmSourceToolkitWrapper::StartLive() {

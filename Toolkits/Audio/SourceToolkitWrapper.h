@@ -44,7 +44,7 @@ public:
 
     void Connect();
     void Disconnect();
-    void UpdateConfiguration(const std::string& key, const std::string& value);
+    void UpdateConfigurationList(const ConfigurationList& settings);
 
     void StartLive();
     void StopLive();

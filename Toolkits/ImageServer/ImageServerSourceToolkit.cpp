@@ -3,6 +3,7 @@
 
 #include <limits>
 #include <stdexcept>
+#include <utility>
 
 #include "Primitives/Common/Strings.h"
 #include "Primitives/Common/ValueText.h"
@@ -35,6 +36,13 @@ std::string WriteCameraConfiguration(const std::string& deviceId) {
     const auto document = NmXerces::CmXmlWrapper::CreateDocument("camera");
     document->GetDocumentElement()->SetAttributeValue("cameraid", deviceId);
     return document->ToString("UTF-8");
+}
+
+std::int32_t ReadCompressionRate(const std::string& text) {
+    std::int64_t rate = 0;
+    if (!NmCommon::FromString(rate, text))
+        throw InvalidValue("/toolkit/config/compression_rate", text, "Compression rate must be an integer!");
+    return static_cast<std::int32_t>(rate);
 }
 
 }  // namespace
@@ -174,34 +182,35 @@ void CmImageServerSourceToolkit::Disconnect() {
     mPosition = {};
 }
 
-void CmImageServerSourceToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
-    for (const auto& [name, value] : settings) UpdateConfiguration(name, value);
+void CmImageServerSourceToolkit::UpdateConfigurationList(const ConfigurationList& updates) {
+    const Lock lock(mLock);
+    SmImageServerSettings settings = mSettings;  // Nothing changes if a value is refused.
+    bool changesCompression = false, changesFrameRate = false;
+    for (const auto& [name, value] : updates) {
+        if (settings.authorizationMethod == SmAuthorizationMethod::Token &&
+            NmCommon::EqualsNoCase(name, settings.tokenUpdateKey)) {
+            settings.params.SetConnectionToken(value);
+        } else if (NmCommon::EqualsNoCase(name, settings.compressionRateUpdateKey)) {
+            settings.compressionRate = ReadCompressionRate(value);
+            changesCompression = true;
+        } else if (settings.videoStreamAttributes.UpdateAttribute(name, value) ==
+                   CmVideoStreamAttributes::SmChange::FrameRate) {
+            changesFrameRate = true;
+        }
+    }
+    std::swap(mSettings, settings);
+    const bool changesToken = mSettings.params.GetConnectionToken() != settings.params.GetConnectionToken();
+    if (changesToken && IsConnected() && mConnection->SupportsConnectUpdate() &&
+        !mConnection->ConnectUpdate(mSettings.params))
+        throw ReadFailed("Could not send update connect request when attempting to update connection token!");
+    if (mState != SmState::Live) return;
+    // A new motion-only value waits for the next live request. A new frame rate sends one, and keeps a pending break.
+    if (changesCompression) mConnection->ChangeCompressionRate(mSettings.compressionRate);
+    if (changesFrameRate) RequestLiveStream();
 }
 
 void CmImageServerSourceToolkit::UpdateConfiguration(const std::string& name, const std::string& value) {
-    const Lock lock(mLock);
-    if (mSettings.authorizationMethod == SmAuthorizationMethod::Token &&
-        NmCommon::EqualsNoCase(name, mSettings.tokenUpdateKey))
-        return UpdateToken(value);
-    if (NmCommon::EqualsNoCase(name, mSettings.compressionRateUpdateKey)) return UpdateCompressionRate(value);
-    // A new motion-only value waits for the next live request. A new frame rate sends one, and keeps a pending break.
-    const auto change = mSettings.videoStreamAttributes.UpdateAttribute(name, value);
-    if (change == CmVideoStreamAttributes::SmChange::FrameRate && mState == SmState::Live) RequestLiveStream();
-}
-
-void CmImageServerSourceToolkit::UpdateToken(const std::string& token) {
-    if (token == mSettings.params.GetConnectionToken()) return;
-    mSettings.params.SetConnectionToken(token);
-    if (IsConnected() && mConnection->SupportsConnectUpdate() && !mConnection->ConnectUpdate(mSettings.params))
-        throw ReadFailed("Could not send update connect request when attempting to update connection token!");
-}
-
-void CmImageServerSourceToolkit::UpdateCompressionRate(const std::string& text) {
-    std::int64_t rate = 0;
-    if (!NmCommon::FromString(rate, text))
-        throw InvalidValue("/toolkit/config/compression_rate", text, "Compression rate must be an integer!");
-    mSettings.compressionRate = static_cast<std::int32_t>(rate);
-    if (mState == SmState::Live) mConnection->ChangeCompressionRate(mSettings.compressionRate);
+    UpdateConfigurationList({{name, value}});
 }
 
 }  // namespace NmToolkit

@@ -79,8 +79,6 @@ private:
     std::string CutOutToken(const std::string& text) const NM_REQUIRES(mLock);
     // Returns the reason as an inner error if the connection was lost, and otherwise null.
     std::unique_ptr<ImToolkitError> GetLoss() const NM_REQUIRES(mLock);
-    void UpdateToken(const std::string& token) NM_REQUIRES(mLock);
-    void UpdateCompressionRate(const std::string& text) NM_REQUIRES(mLock);
 
     // --- Live.cpp ---
     void RequestLiveStream() NM_REQUIRES(mLock);

@@ -105,7 +105,10 @@ TEST_F(Live, UpdatesReachTheRunningStream) {
                                      {"FPS", "1"},
                                      {"fps", "50"}});
     EXPECT_THAT(ErrorOf([&] { source->UpdateConfiguration("rate", "3x"); }), StartsWith("InvalidArgument 1"));
-    EXPECT_THAT(ErrorOf([&] { source->UpdateConfiguration("fps", "\"/>"); }), StartsWith("InvalidArgument 1"));
+    EXPECT_THAT(ErrorOf([&] {
+                    source->UpdateConfigurationList({{"rate", "40"}, {"fps", "\"/>"}});
+                }),
+                StartsWith("InvalidArgument 1"));
     source->Break();
     source->UpdateConfiguration("fps", "10");
     EXPECT_EQ(ReadError(), "Break 0: ") << "The restart must keep a pending break.";
@@ -117,6 +120,7 @@ TEST_F(Live, UpdatesReachTheRunningStream) {
     EXPECT_EQ(requests[3].Find("connectparam"), "id=" + device + "&connectiontoken=second+token");
     EXPECT_EQ(requests[4].method, "changelivecompressionrate");
     EXPECT_EQ(requests[4].Find("compressionrate"), "30");
+    EXPECT_EQ(requests[5].Find("compressionrate"), "30") << "The rest of a refused update must not apply.";
     EXPECT_EQ(requests[5].Find("sendinitialimage"), "no");
     EXPECT_EQ(requests[5].Find("attributes/@motiononly"), "yes");
     EXPECT_EQ(requests[5].Find("attributes/@frameraterelative"), "10");
