@@ -272,8 +272,8 @@ bool CmStreamSocketClient::Continue(SmPending& attempt, const std::string& host,
         attempt.connection.StartSSLClientSide(mServerName.empty() ? host : mServerName, mVerifyChain, mVerifyHostName,
                                               limit.timeout.GetMilliseconds());
         attempt.isShakingHands = true;
-        attempt.deadline =
-            limit.deadline.value_or(CmDeadline::After(std::max(limit.timeout, CmTimeSpan::FromSeconds(5))));
+        if (!limit.deadline && !attempt.deadline.IsNever())
+            attempt.deadline = CmDeadline::After(std::max(limit.timeout, CmTimeSpan::FromSeconds(5)));
     }
     const SmHandshake next = attempt.connection.ContinueSSLHandshake();
     if (next == SmHandshake::Failed) std::rethrow_exception(MakeHandshakeError(attempt.connection));

@@ -220,8 +220,9 @@ TEST(SocketClient, CancellationEndsAConnectThatWaits) {
     }
 }
 
-TEST(SocketClient, CancellationEndsAHandshake) {
+TEST(SocketClient, OnlyCancellationEndsAHandshakeWithoutLimit) {
     const NmTesting::CmListener listener;
+    NmTesting::CmManualClock clock;
     CmStreamSocketClient client;
     client.UseWinSSL();
     CmSocketCancelObject cancel;
@@ -230,6 +231,7 @@ TEST(SocketClient, CancellationEndsAHandshake) {
     const NmTesting::CmDescriptor peer = listener.Accept();
     char hello;
     EXPECT_EQ(recv(peer.Get(), &hello, 1, 0), 1);
+    clock.Advance(CmTimeSpan::FromMinutes(1));
     cancel.Cancel(false);
     EXPECT_EQ(made.get(), nullptr);
 }
