@@ -205,6 +205,29 @@ TEST(RecordedTwice, ASteadyMicrophoneIsHeardWithBothRecordings) {
     for (std::size_t i = 1; i < times.size(); ++i) ASSERT_LE(times[i] - times[i - 1], 2 * PictureInterval);
 }
 
+// The camera records on motion, and nothing has moved when the clocks were set back by a second.
+TEST(RecordedTwice, SoundStaysBesideThePicturesIfOnlyTheMicrophoneRepeatsATime) {
+    const CmTestServer server;
+    CmTestRecording(server, "gate")
+        .Add(MakeVideoClip({.pictures = 100}))
+        .Add(MakeVideoClip({.pictures = 100, .beginTime = ClipBeginTime + 8000}));
+    for (const std::int64_t begin : {0, 5000})
+        CmTestRecording(server, "microphone")
+            .Add(MakeAudioClip(
+                {.milliseconds = 6000 + static_cast<int>(begin / 5), .beginTime = ClipBeginTime + begin}));
+    const CmTemporaryFolder folder;
+    CmMKVExportToolkit film(
+        DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" +
+                                  NmExamples::DescribeSpan(ClipBeginTime, ClipBeginTime + 12'000) +
+                                  DescribeTrack(server.DescribeSource("<name>gate</name>")) +
+                                  DescribeTrack(server.DescribeSource("<name>microphone</name>"), "audio")));
+    EXPECT_EQ(RunExport(film), StatusSuccess);
+    EXPECT_EQ(GetPacketTimes(folder / "film.mkv", "0:v").back(), 299 * PictureInterval);
+    const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", "0:a");
+    ASSERT_EQ(times.size(), 300u);
+    for (std::size_t i = 0; i < times.size(); ++i) ASSERT_EQ(times[i], static_cast<std::int64_t>(i) * PictureInterval);
+}
+
 // The camera has sent these pictures later, and its microphone never failed.
 TEST(RecordedTwice, FilledGapsAreInTheirPlaceInAFilm) {
     const CmTestServer server;

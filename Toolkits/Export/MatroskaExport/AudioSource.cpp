@@ -30,52 +30,75 @@ void WriteAudioTrackEntry(CmMatroskaEmitter& emitter, const SmAudioTrackEntry& e
     emitter.EndElement();
 }
 
+CmAudioSource::SmSound CmAudioSource::Examine(const ImMediaData& packet) {
+    const CmGenericByteData bytes(packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread);
+    const CmRawAudioByteDataAccess audio(bytes, nullptr);
+    if (!audio.IsValid()) return {};
+    return {audio.codec, {audio.numberOfChannels, audio.sampleRate, audio.bitsPerSample}};
+}
+
 bool CmAudioSource::Probe(ImSourceConsumer::SmSearch search) {
     const SmOpenSource probe = mConsumer->OpenSource(mDescription, SmMedia::Audio, search);
     if (!probe.item) return false;
-    const ImMediaData& packet = *GetMediaPackets(*probe.item).front();
-    const CmGenericByteData bytes(packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread);
-    const CmRawAudioByteDataAccess audio(bytes, nullptr);
-    if (!audio.IsValid()) return false;
-    mEntry.codec = audio.codec;
-    mEntry.format = {audio.numberOfChannels, audio.sampleRate, audio.bitsPerSample};
-    return mEntry.format.IsComplete();
+    const SmSound sound = Examine(*GetMediaPackets(*probe.item).front());
+    if (!sound.format.IsComplete()) return false;
+    mEntry.codec = sound.codec;
+    mEntry.format = sound.format;
+    return true;
 }
 
-bool CmAudioSource::IsCopied() const {
+bool CmAudioSource::IsAAC() const {
     return mEntry.codec == SmAudioCodec::MPEG2AAC || mEntry.codec == SmAudioCodec::MPEG4AAC;
 }
 
+bool CmAudioSource::IsCopied(const ImMediaData& packet) const {
+    if (!IsAAC()) return false;
+    const SmSound sound = Examine(packet);
+    return !sound.format.IsComplete() || (sound.codec == mEntry.codec && sound.format == mEntry.format);
+}
+
 SmOpenSource CmAudioSource::Open() {
-    const SmRawAudioFormat& format = mEntry.format;
     mTranscoder.reset();
-    if (!IsCopied())
-        mTranscoder = std::make_shared<CmGenericAudioTranscoder>(CmPCMEncoderParameters(
-            static_cast<std::uint32_t>(format.channels), static_cast<std::uint32_t>(format.samplingRate),
-            static_cast<std::uint32_t>(format.bitsPerSample), /*outputBufferSize=*/0, /*frameDuration=*/{}));
+    if (!IsAAC()) GetTranscoder();  // It refuses a format that cannot be written.
     return mConsumer->OpenSource(mDescription, SmMedia::Audio);
 }
 
+CmGenericAudioTranscoder& CmAudioSource::GetTranscoder() {
+    if (!mTranscoder)
+        mTranscoder = std::make_shared<CmGenericAudioTranscoder>(CmCodecEncoderParameters(
+            IsAAC() ? mEntry.codec : std::uint32_t{SmAudioCodec::PCM}, /*codecParameter=*/0,
+            static_cast<std::uint32_t>(mEntry.format.channels), static_cast<std::uint32_t>(mEntry.format.samplingRate),
+            static_cast<std::uint32_t>(mEntry.format.bitsPerSample)));
+    return *mTranscoder;
+}
+
 void CmAudioSource::WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin) {
+    constexpr std::int64_t heldSamples = 2 * 1024;  // An AAC encoder delivers sound two frames late.
     std::vector<SmBlock> blocks;
-    std::deque<CmGenericAudioStreamDataPacket> decoded;
+    std::deque<CmGenericAudioStreamDataPacket> transcoded;
     for (const ImMediaData* packet : GetMediaPackets(item)) {
         const std::int64_t time = packet->GetBeginTimeStamp() - fileBegin;
         if (time < 0) continue;
-        if (IsCopied()) {
+        if (IsCopied(*packet)) {
             AppendAACBlocks(GetPayload(*packet), time, blocks);
+            mTranscoder.reset();  // What it holds would follow too late.
             continue;
         }
         const CmGenericAudioStreamDataPacket coded(packet->GetDataPointer(), packet->GetDataSize(),
                                                    SmAttach::OneThread);
         bool more = false;  // This stays false, because the parameters set no limit on a packet.
         try {
-            mTranscoder->Transcode(coded, decoded.emplace_back(/*releaseOnDestruction=*/true), more);
+            GetTranscoder().Transcode(coded, transcoded.emplace_back(/*releaseOnDestruction=*/true), more);
         } catch (const NmError::CmError&) {
             continue;
         }
-        const CmByteSpan samples(decoded.back().GetPayload(), decoded.back().GetPayloadLength());
-        if (!samples.empty()) blocks.push_back({.time = time, .bytes = {{samples}}});
+        const CmByteSpan sound(transcoded.back().GetPayload(), transcoded.back().GetPayloadLength());
+        if (sound.empty()) continue;
+        if (IsAAC())
+            AppendAACBlocks(sound, time - heldSamples * 1000 / static_cast<std::int64_t>(mEntry.format.samplingRate),
+                            blocks);
+        else
+            blocks.push_back({.time = time, .bytes = {{sound}}});
     }
     segment.WriteBlocks(mEntry.number, blocks);
 }

@@ -1,4 +1,5 @@
-// One microphone of a Matroska export. AAC is copied, and every other codec is decoded to PCM.
+// One microphone of a Matroska export. AAC is copied, and every other codec is decoded to PCM. What comes after a
+// change of the codec or format is converted to those of the track.
 //
 // Not thread-safe. Failures: those of the sources.
 #pragma once
@@ -48,12 +49,19 @@ public:
     void WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin);
 
 private:
-    bool IsCopied() const;
+    struct SmSound {
+        std::uint32_t codec = 0;
+        NmMediaProcessing::SmRawAudioFormat format = {};  // Incomplete if the packet has no known sound.
+    };
+    static SmSound Examine(const ImMediaData& packet);
+    bool IsAAC() const;
+    bool IsCopied(const ImMediaData& packet) const;
+    NmMediaProcessing::CmGenericAudioTranscoder& GetTranscoder();
 
     ImSourceConsumer* mConsumer;
     std::string mDescription;
     SmAudioTrackEntry mEntry;
-    std::shared_ptr<NmMediaProcessing::CmGenericAudioTranscoder> mTranscoder;  // Null if the sound is copied.
+    std::shared_ptr<NmMediaProcessing::CmGenericAudioTranscoder> mTranscoder;  // Null until it is needed.
 };
 
 }  // namespace NmToolkit

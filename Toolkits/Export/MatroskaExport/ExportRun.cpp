@@ -141,10 +141,17 @@ void CmExportRun::FetchNext(SmOpenSource& open, std::int64_t end) {
     open.item.reset();
     // An estimate needs nothing that is further away.
     const std::int64_t searchEnd = mMode == SmMode::Estimate ? std::min(mSpan.end, end + 2 * SampleLength) : mSpan.end;
-    const auto openNext = open.openNext;
+    auto openNext = open.openNext;
     FindItem(open, open.source->MoveNext(), {end, searchEnd}, mShouldContinue);
     AcceptItem(open);
-    if (!open.item && openNext && mShouldContinue()) AcceptItem(open = openNext());
+    while (!open.item && openNext && mShouldContinue()) {
+        open = openNext();
+        openNext = open.openNext;
+        // Sound that repeats a time lies beside pictures that have theirs.
+        if (open.media == SmMedia::Audio && GetItemTime(open) <= end)
+            FindItem(open, open.source->SkipTo(end + 1), {end, searchEnd}, mShouldContinue);
+        AcceptItem(open);
+    }
 }
 
 void CmExportRun::AcceptItem(SmOpenSource& open) const {

@@ -3,6 +3,7 @@
 #include <Ostrakit/PropertyKeys.h>
 
 #include <algorithm>
+#include <iterator>
 
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Export/MatroskaExport/OutputFile.h"
@@ -167,12 +168,12 @@ void CmMKVExportToolkit::ReadTracks(NmXerces::CmXmlDocumentWrapper& description)
     mVideoTrack.SetConfiguration(videoSource, mSpan.end);
 }
 
-bool CmMKVExportToolkit::SmRecording::IsContinuedBy(const SmRecordingRun& run) const {
+bool CmMKVExportToolkit::IsContinued(const SmRecording& recording, const SmRecordingRun& run) const {
     return std::ranges::all_of(run.slices, [&](const auto& next) {
-        return std::ranges::all_of(runs, [&](const SmRecordingRun& each) {
-            const auto earlier = each.slices.find(next.first);
-            return earlier == each.slices.end() || earlier->second.GetEnd() <= next.second.GetBegin();
-        });
+        return next.first.first != mVideoSource || std::ranges::all_of(recording.runs, [&](const SmRecordingRun& each) {
+                   const auto earlier = each.slices.find(next.first);
+                   return earlier == each.slices.end() || earlier->second.GetEnd() <= next.second.GetBegin();
+               });
     });
 }
 
@@ -181,16 +182,26 @@ void CmMKVExportToolkit::FindRecordings() {
     SmFoundRuns found =
         FindRecordingRuns(mSourceDescriptions, span, [this] { return mBreakRequested || IsRunEnded(); });
     mResult = found.MakeExportResult();
-    std::vector<SmRecordingRun>& runs = found.runs;
-    // Gaps may have been filled later.
-    if (runs.size() > 1)
-        std::ranges::stable_sort(runs, {}, [](const auto& run) { return run.slices.begin()->second.GetBegin(); });
-    mRecordings.clear();
-    for (const SmRecordingRun& run : runs) {
-        if (mRecordings.empty() || !mRecordings.back().IsContinuedBy(run)) mRecordings.emplace_back();
-        mRecordings.back().runs.push_back(run);
+    const auto hasVideo = [this](const SmRecordingRun& run) {
+        return std::ranges::any_of(run.slices, [this](const auto& each) { return each.first.first == mVideoSource; });
+    };
+    // A run of sound alone belongs to the pictures that were recorded before it.
+    std::vector<SmRecording> recordings;
+    for (const SmRecordingRun& run : found.runs) {
+        if (recordings.empty() || hasVideo(run)) recordings.emplace_back();
+        recordings.back().runs.push_back(run);
     }
-    FindSteadySources(runs);
+    // Gaps may have been filled later.
+    if (recordings.size() > 1)
+        std::ranges::stable_sort(recordings, {}, [](const SmRecording& each) {
+            return each.runs.front().slices.begin()->second.GetBegin();
+        });
+    mRecordings.clear();
+    for (const SmRecording& each : recordings) {
+        if (mRecordings.empty() || !IsContinued(mRecordings.back(), each.runs.front())) mRecordings.emplace_back();
+        std::ranges::copy(each.runs, std::back_inserter(mRecordings.back().runs));
+    }
+    FindSteadySources(found.runs);
 }
 
 void CmMKVExportToolkit::FindSteadySources(const std::vector<SmRecordingRun>& runs) {

@@ -46,10 +46,8 @@ public:
     }
 
 private:
-    // The runs follow each other in time. In the next recording, some time repeats.
+    // The pictures of the runs follow each other in time. In the next recording, some time repeats.
     struct SmRecording {
-        bool IsContinuedBy(const SmRecordingRun& run) const;
-
         std::vector<SmRecordingRun> runs;
         // The start of the first item that was found, which is the video's. A long search for sound begins there.
         std::optional<std::int64_t> firstTime = {};
@@ -65,6 +63,8 @@ private:
     void ReadConfiguration();
     void ReadTracks(NmXerces::CmXmlDocumentWrapper& description);
     void FindRecordings();
+    // Returns whether the run has no picture from before the end of the recording.
+    bool IsContinued(const SmRecording& recording, const SmRecordingRun& run) const;
     // Finds the sources of sound that need not be divided into runs.
     void FindSteadySources(const std::vector<SmRecordingRun>& runs);
     // Returns the end of the recording's video, or the start of the next one if that is later.

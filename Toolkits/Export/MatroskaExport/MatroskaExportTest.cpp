@@ -662,6 +662,28 @@ TEST_F(MatroskaExport, KeepsSoundInStepOnAllTracks) {
     EXPECT_EQ(RunFfmpeg({"-i", folder / "a.aac", "-f", "null", "-"}), "");
 }
 
+TEST_F(MatroskaExport, KeepsSoundWhoseFormatChanges) {
+    constexpr int length = 2500;
+    SmAudioClipOptions formats[] = {{.codec = SmAudioCodec::MPEG4AAC, .sampleRate = 16000},
+                                    {.codec = SmAudioCodec::G711},
+                                    {.codec = SmAudioCodec::MPEG4AAC, .sampleRate = 48000},
+                                    {.codec = SmAudioCodec::PCM, .sampleRate = 16000, .channels = 2}};
+    CmTimes clicks;
+    for (SmAudioClipOptions& format : formats) {
+        const std::int64_t begin = length * (&format - formats);
+        format.milliseconds = 2000;
+        format.beginTime = Begin + begin;
+        format.source = "aevalsrc='0.8*sin(2*PI*700*t)*between(t,1,1.1)'";
+        microphone.AddRecords(MakeAudioClip(format), 5);
+        clicks.push_back(begin + 1000);
+    }
+    camera.AddRecords(GetClip());
+    ASSERT_EQ(Export(0, length * std::ssize(formats), Audio(microphone)), StatusSuccess);
+    const CmTimes found = FindClicks(ExpectPlayable({SamplesOf("0:a")})[0]);
+    ASSERT_EQ(found.size(), clicks.size());
+    for (std::size_t i = 0; i < found.size(); ++i) EXPECT_NEAR(found[i], clicks[i], 100);
+}
+
 TEST_F(MatroskaExport, MixFollowsThePacketTimesOfDriftingClocks) {
     const CmClip sound =
         MakeAudioClip({.milliseconds = 10'000, .source = "aevalsrc='0.8*sin(2*PI*700*t)*between(t,9,9.1)'"});
