@@ -338,7 +338,15 @@ TEST(RepairAfterAKill, IsWholeWhicheverChangesTheDiskRefuses) {
             done = !second.HasStruck();
         }
         database.RunRepairs();
-        EXPECT_EQ(database.Read("Gate"), Numbers(0, 10));
+        database.Record("Gate", "a", 10, 12);
+        EXPECT_EQ(database.Read("Gate"), Numbers(0, 12));
+        const CmTablePtr table = database->Public_OpenTable("Gate");
+        auto* const cursor = database->Public_OpenArchiveTableReadCursor(*table);
+        const CmColumnId sequences = cursor->GetColumnId(CommitSequenceColumnName);
+        EXPECT_TRUE(cursor->MoveTo(sequences, TimeOfRecord(8), SmMoveMode::Nearest) &&
+                    cursor->GetTimeSlice(sequences).Contains(TimeOfRecord(8)));
+        database->Public_CloseTableReadCursor(*table, cursor);
+        database->Public_CloseTable(table);
     }
 }
 
