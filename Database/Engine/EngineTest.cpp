@@ -2003,6 +2003,9 @@ TEST_P(Engine, ASplitThatCannotBeTakenBackLosesNothing) {
         EXPECT_THROW(db.Split("Gate"), CmError);
     }
     EXPECT_FALSE(Exists("Gate")) << "Nobody knows what its folder holds.";
+    db->CheckDiskUsage();
+    db.RunRepairs();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 3)) << "without another start";
     RestartWithoutCache();
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));
 }
