@@ -1,6 +1,7 @@
 #include "Database/ArchiveMap/ArchiveTimeline.h"
 
 #include <algorithm>
+#include <iterator>
 #include <tuple>
 
 using NmTimeStamp::CmTimeSlice;
@@ -94,6 +95,7 @@ const CmColumnTimeline& CmArchiveTimeline::Browse(const SmBrowsedColumn& column)
     mFormerLive = column.recorded.formerLive;
     if (mFormerLive == column.liveAge) mFormerLive.reset();
     mLiveSlice = mFormerLive ? CmTimeSlice() : column.liveSlice;
+    mLiveAge = column.liveAge;
     mIsRecording = column.isRecording;
     if (mPlayed.empty() || mLivePlace.recording != FindRecordingOfLive()) OrderForPlaying();
     auto found = std::find_if(mColumns.begin(), mColumns.end(), [&](const auto& each) { return each.IsOf(column); });
@@ -103,7 +105,7 @@ const CmColumnTimeline& CmArchiveTimeline::Browse(const SmBrowsedColumn& column)
 }
 
 bool CmArchiveTimeline::IsCovered(std::size_t recording, CmTimeStamp time) const {
-    const CmTimeSlice archived = recording < mRecordings.size() ? mRecordings[recording] : CmTimeSlice();
+    const CmTimeSlice archived = recording < mRecordings.size() ? mRecordings[recording].slice : CmTimeSlice();
     return (recording == mLivePlace.recording ? archived.Unite(mLiveSlice) : archived).Contains(time);
 }
 
@@ -112,9 +114,12 @@ std::size_t CmArchiveTimeline::FindRecordingOfLive() const {
     if (mFormerLive)
         for (const SmArchiveTable* const archive : mPlayed)
             if (archive->recordingTime == *mFormerLive) return archive->place.recording;
-    const bool continues =
-        !mRecordings.empty() && (mLiveSlice.IsValid() ? IsContinued(mRecordings.back(), mLiveSlice) : mIsRecording);
-    return continues ? mRecordings.size() - 1 : mRecordings.size();
+    // Archives that came from another camera can be newer than the live table.
+    const auto next = std::ranges::upper_bound(mRecordings, mLiveAge, {}, &SmRecording::age);
+    if (next == mRecordings.begin()) return mRecordings.size();
+    const auto last = std::prev(next);
+    const bool continues = mLiveSlice.IsValid() ? IsContinued(last->slice, mLiveSlice) : mIsRecording;
+    return static_cast<std::size_t>((continues ? last : mRecordings.end()) - mRecordings.begin());
 }
 
 CmArchiveTimeline::CmArchives CmArchiveTimeline::GetRecorded() const {
@@ -135,15 +140,16 @@ void CmArchiveTimeline::OrderForPlaying() {
     mColumns.clear();
     for (SmArchiveTable* const archive : mPlayed) {
         const CmTimeSlice slice = archive->GetMediaSlice();
-        if (mRecordings.empty() || !IsContinued(mRecordings.back(), slice)) mRecordings.push_back(slice);
-        mRecordings.back().SetEnd(slice.GetEnd());
+        if (mRecordings.empty() || !IsContinued(mRecordings.back().slice, slice))
+            mRecordings.push_back({archive->recordingTime, slice});
+        mRecordings.back().slice.SetEnd(slice.GetEnd());
         archive->place.recording = mRecordings.size() - 1;
     }
     mLivePlace = {mPlayed.size(), FindRecordingOfLive()};
 
     const auto rank = [this](const SmArchiveTable* archive) {
         const std::size_t recording = archive->place.recording;
-        return std::tuple(recording == mLivePlace.recording, mRecordings[recording].GetBegin(), recording);
+        return std::tuple(recording == mLivePlace.recording, mRecordings[recording].slice.GetBegin(), recording);
     };
     SortIfNeeded(mPlayed, [&](const SmArchiveTable* a, const SmArchiveTable* b) { return rank(a) < rank(b); });
     for (std::size_t i = 0; i < mPlayed.size(); ++i) mPlayed[i]->place.number = i;

@@ -53,6 +53,11 @@ public:
                                                        const CmTimeSlice& range);
 
 private:
+    struct SmRecording {
+        CmTimeStamp age;  // That of its first table.
+        CmTimeSlice slice;
+    };
+
     // Returns the number of archives that begin at or before the time.
     std::size_t CountBegunBy(CmTimeStamp time) const;
     // Returns the index of the first archive that ends at or after the time.
@@ -67,10 +72,11 @@ private:
     std::vector<CmTimeStamp> mGreatestEnds;
     // These are empty until they are needed after a change.
     CmArchives mPlayed;                    // In playing order, without copies.
-    std::vector<CmTimeSlice> mRecordings;  // In the order in which they were recorded, without the live table.
+    std::vector<SmRecording> mRecordings;  // In the order in which they were recorded, without the live table.
     std::list<CmColumnTimeline> mColumns;
     // These describe the live table at the last question.
     CmTimeSlice mLiveSlice;
+    CmTimeStamp mLiveAge;
     bool mIsRecording = false;
     std::optional<CmTimeStamp> mFormerLive;  // See SmRecordedSpan.
     SmTablePlace mLivePlace;

@@ -136,6 +136,7 @@ struct SmOrderCase {
     std::vector<SmRecorded> archives;  // In the order in which they were recorded.
     int liveBegin;
     std::string expected;
+    int liveAge = 100;
 };
 
 TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) {
@@ -147,6 +148,7 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
         {"AnHourWasRecordedTwice", {{"a", 0, 60}, {"b", 60, 120}, {"c", 60, 120}, {"d", 120, 180}}, 200, "abcd*"},
         {"GapWasFilledLater", {{"a", 0, 20}, {"b", 60, 80}, {"c", 19, 40}, {"d", 40, 61}}, 95, "acdb*"},
         {"GapIsBeingFilled", {{"a", 0, 20}, {"b", 60, 80}, {"c", 20, 40}}, 40, "abc*"},
+        {"TwoWereHandedOver", {{"a", 0, 60}, {"b", 10, 20}, {"c", 20, 30}}, 60, "bca*", 1},
         {"OneOfTwoCopies", {{"a", 0, 10}, {"b", 10, 20}, {"b'", 10, 20}, {"c", 20, 30}}, 30, "abc*"},
     };
     for (const SmOrderCase& c : cases) {
@@ -166,7 +168,7 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
         const CmTimeSlice live(at(c.liveBegin), at(c.liveBegin));
         const CmColumnTimeline& column = timeline.Browse({.recorded = SmRecordedSpan(),
                                                           .liveTable = "*",
-                                                          .liveAge = at(0),
+                                                          .liveAge = at(c.liveAge),
                                                           .liveSlice = live,
                                                           .live = {"c", live, 0, live}});
         const auto walk = [&](SmPlayDirection direction) {
@@ -181,7 +183,6 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
         };
         EXPECT_EQ(walk(SmPlayDirection::Forward), c.expected);
         EXPECT_EQ(walk(SmPlayDirection::Backward), std::string(c.expected.rbegin(), c.expected.rend()));
-        // The archives of another bank can have been recorded since the live table began.
         EXPECT_EQ(column.FindNeighbour(timeline.GetPlaceOfLive().number, SmPlayDirection::Following).name, "");
         if (archives.contains("b'")) {
             EXPECT_EQ(archives.at("b'").place.number, archives.at("b").place.number);

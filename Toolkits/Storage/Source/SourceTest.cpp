@@ -351,6 +351,10 @@ TEST_F(StorageSource, StaysInItsRecordingWhileAnotherProcessSplitsAndMovesTheTab
     };
     CmTestRecording(mServer, "gate");
     for (const auto& [first, size] : {std::pair(50, 64), {100, 64}, {0, 65}, {50, 65}}) record(first, first + 50, size);
+    // Another camera's recording is handed over, so this archive is newer than the live table.
+    CmTestRecording(mServer, "front").Add(MakePictures(10, 20, 66));
+    server->GetSession().MakeTableArchiveOfOtherTable("front", "gate");
+    expected.insert(expected.begin(), {{TimeOf(10), 66}, {TimeOf(15), 66}});
 
     CmTestPlayer player(DescribeBankSource(from, "gate", "</bank><bank><path>" + to + "</path>"));
     const CmRecords stored = expected;
@@ -359,7 +363,7 @@ TEST_F(StorageSource, StaysInItsRecordingWhileAnotherProcessSplitsAndMovesTheTab
         using CmFolders = std::filesystem::directory_iterator;
         for (const auto& each : std::vector<std::filesystem::path>(CmFolders(from), CmFolders())) {
             const std::string name = each.filename();
-            if (!name.starts_with("gate_")) continue;
+            if (name == "gate" || !std::filesystem::exists(each / "config.xml")) continue;
             std::filesystem::copy(each, to + "/" + name, std::filesystem::copy_options::recursive);
             std::filesystem::rename(each / "config.xml", each / "temporary.txt");
             std::filesystem::remove_all(each);

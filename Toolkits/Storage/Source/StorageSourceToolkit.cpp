@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <list>
 #include <optional>
+#include <ranges>
 
 #include "Database/Bank/BankFiles.h"
 #include "Primitives/Error/Attempt.h"
@@ -113,7 +114,10 @@ private:
         const std::string age = session.GetConfigurationOfTable(name).metaData[RecordingTimeKey];
         if (age.empty()) return;
         mSettings.recorded.formerLive = CmTimeStamp(std::strtoll(age.c_str(), nullptr, 10));
-        mSettings.recorded.last = std::min(mSettings.recorded.last, tables->back().table.recorded);
+        // The live table is the last one, but it can be older than an archive that came from another camera.
+        const auto getAge = [](const SmNamedTable& each) { return each.table.recorded; };
+        mSettings.recorded.last =
+            std::min(mSettings.recorded.last, std::ranges::max(*tables | std::views::transform(getAge)));
     }
 
     std::optional<CmTimeStamp> FindPosition() const {
