@@ -55,7 +55,11 @@ SmPlayedTable CmArchiveMap::FindNeighbour(const SmBrowsedColumn& column, const S
     const CmColumnTimeline& timeline = live.timeline.Browse(column);
     if (table.name.empty()) return timeline.FindNeighbour(CmColumnTimeline::NoPlace, direction);
     const std::optional<SmTablePlace> place = FindPlace(live, column, table);
-    return place ? timeline.FindNeighbour(place->number, direction) : timeline.FindRecorded(table.age, direction);
+    // Nothing follows the live table, although archives of another bank can be newer.
+    const bool isFollowing =
+        direction == SmPlayDirection::Following && place && place->number != live.timeline.GetPlaceOfLive().number;
+    return place && !isFollowing ? timeline.FindNeighbour(place->number, direction)
+                                 : timeline.FindRecorded(table.age, direction);
 }
 
 SmWholeRecord CmArchiveMap::FindWholeRecord(const SmBrowsedColumn& column, const SmTableKey& table,

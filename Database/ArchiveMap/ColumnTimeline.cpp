@@ -41,10 +41,15 @@ void CmColumnTimeline::Add(SmEntry entry) {
             entry.begin = FindBeginOfLast(mEntries.size() - 1);
     }
     mEntries.push_back(entry);
+    mNewest = std::max(mNewest, entry.age);
 }
 
 SmPlayedTable CmColumnTimeline::Describe(std::size_t entry) const {
-    if (entry >= mEntries.size()) return {};
+    if (entry >= mEntries.size()) {
+        SmPlayedTable end;
+        end.age = mNewest;
+        return end;
+    }
     const SmEntry& found = mEntries[entry];
     const std::size_t end = FindEndOfLast(entry);
     const CmTimeSlice& last = end == entry ? found.records->last : mEntries[end].records->first;
@@ -84,7 +89,8 @@ std::size_t CmColumnTimeline::FindEntry(CmTimeStamp age, SmPlayDirection directi
 }
 
 SmPlayedTable CmColumnTimeline::FindRecorded(CmTimeStamp age, SmPlayDirection direction) const {
-    const std::size_t entry = FindEntry(age, direction);
+    std::size_t entry = FindEntry(age, direction);
+    while (direction == SmPlayDirection::Following && !HasNew(entry)) entry = FindEntry(mEntries[entry].age, direction);
     const bool isLast = direction == SmPlayDirection::Backward && entry != mEntries.size();
     return Describe(isLast ? FindBeginOfLast(entry) : entry);
 }
@@ -113,27 +119,19 @@ std::vector<SmPlayedTable> CmColumnTimeline::FindTablesAt(CmTimeStamp time,
     return tables;
 }
 
+// The rest of a record that continues in the next tables is not a new record.
+bool CmColumnTimeline::HasNew(std::size_t entry) const {
+    return entry == mEntries.size() || mEntries[entry].begin == entry || !mEntries[entry].records->IsSingleRecord();
+}
+
 SmPlayedTable CmColumnTimeline::FindNeighbour(std::size_t place, SmPlayDirection direction) const {
     const std::size_t entry = Find(place);  // The number of entries for NoPlace.
     if (direction == SmPlayDirection::Backward)
         return entry == 0 ? SmPlayedTable() : Describe(FindBeginOfLast(entry - 1));
-    if (place == NoPlace) return Describe(0);
+    if (place == NoPlace) return Describe(direction == SmPlayDirection::Following ? mEntries.size() : 0);
     if (entry == mEntries.size() || mEntries[entry].place.number != place) return Describe(entry);
-    // The rest of a record that continues in the next tables is not a new record.
-    const auto hasNew = [&](std::size_t next) {
-        return next == mEntries.size() || mEntries[next].begin == next || !mEntries[next].records->IsSingleRecord();
-    };
-    std::size_t next = entry;
-    if (entry == mArchives) {
-        next = mEntries.size();  // Nothing follows the live table, although archives of another bank can be newer.
-    } else if (direction == SmPlayDirection::Following) {
-        do next = FindEntry(mEntries[next].age, direction);
-        while (!hasNew(next));
-    } else {
-        next = FindEndOfLast(entry);
-        if (next == entry || !hasNew(next)) ++next;
-    }
-    return Describe(next);
+    const std::size_t next = FindEndOfLast(entry);
+    return Describe(next == entry || !HasNew(next) ? next + 1 : next);
 }
 
 SmWholeRecord CmColumnTimeline::FindWholeRecord(std::size_t place, const CmTimeSlice& piece) const {

@@ -55,13 +55,15 @@ private:
     // These tell where the last record of the entry begins, and where it ends.
     std::size_t FindBeginOfLast(std::size_t entry) const;
     std::size_t FindEndOfLast(std::size_t entry) const;
+    bool HasNew(std::size_t entry) const;
     std::size_t FindEntry(CmTimeStamp age, SmPlayDirection direction) const;
 
     const std::string mColumn;
     const SmRecordedSpan mRecorded;
     const bool mIsState;
     std::vector<SmEntry> mEntries;
-    std::size_t mArchives = 0;  // How many of the entries are archives.
+    std::size_t mArchives = 0;                        // How many of the entries are archives.
+    CmTimeStamp mNewest = CmTimeStamp::FromTicks(0);  // The greatest age of an entry.
     std::string mLiveTable;
     SmArchiveColumnRange mLiveRecords;
     // The archives in the order of their first record, with the greatest end up to each. So every search starts by

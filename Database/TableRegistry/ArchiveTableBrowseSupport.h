@@ -115,7 +115,8 @@ public:
                                                     const SmTableKey& current, SmRecordings recordings) = 0;
     // Returns the table in which the next record begins, for a cursor at the last record of the table. With Backward,
     // it returns that of the previous record, for a cursor at the first one. An empty name stands for the place before
-    // or after everything. If the table was deleted, the neighbour is what was recorded next to it.
+    // or after everything; in the result, it has the age of the newest table. If the table was deleted, the neighbour
+    // is what was recorded next to it.
     virtual SmPlayedTable FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
                                         SmPlayDirection direction) = 0;
     // Joins the pieces of a record. The piece is the first or the last record of the table.

@@ -450,6 +450,31 @@ TEST_F(TimeLine, AFollowerSeesEachRecordingOnceWhereverTheClockJumps) {
     }
 }
 
+// The recording whose motion is played last is older than the one before it.
+TEST_F(TimeLine, AFollowerAtTheEndGetsOnlyWhatIsNew) {
+    constexpr std::int64_t hour = 3'600'000, length = 5000;
+    for (const std::int64_t begin : {2 * hour, hour, 3 * hour}) {
+        if (begin != 2 * hour) EndSequence(), Split();
+        clock.Advance(CmTimeSpan::FromMinutes(1));
+        live->NoteArrival();
+        if (begin != 3 * hour) writer.SetMotion(begin, true);
+        writer.AddAll(Frames(begin, begin + length, 1000));
+        if (begin != 3 * hour) writer.SetMotion(begin + length, false);
+    }
+    const CmTestReader players[] = {Read(), Read()};
+    const CmColumnId id = players[0].Id(MotionColumnName);
+    EXPECT_EQ(players[0].Walk(MotionColumnName),
+              (CmSlices{Slice(hour, hour + length), Slice(2 * hour, 2 * hour + length)}));
+    EXPECT_TRUE(players[1]->MoveLast(id));
+    for (const CmTestReader& player : players)
+        for (int attempt = 0; attempt < 2; ++attempt) EXPECT_FALSE(player->MoveNext(id));
+    writer.SetMotion(3 * hour + length, true);
+    for (const CmTestReader& player : players) {
+        ASSERT_TRUE(player->MoveNext(id));
+        EXPECT_EQ(player->GetCurrentTimeStamp(), At(3 * hour + length));
+    }
+}
+
 // Records are the same if their time and payload are, so both copies of the repeated hour begin with other pictures.
 TEST_F(TimeLine, MotionIsFollowedFromTheRecordingThatASearchHasFound) {
     constexpr std::int64_t hour = 3'600'000, length = 5000;

@@ -205,6 +205,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveFirst() {
 
 CmColumnWalker::CmMoveResult CmColumnWalker::MoveLast() {
     mFollows = true;
+    mSeen = mTimeLine.archives.FindNeighbour(Describe(), {}, SmPlayDirection::Following).age;
     return Enter(mTimeLine.archives.FindNeighbour(Describe(), {}, SmPlayDirection::Backward),
                  SmPlayDirection::Backward);
 }
@@ -239,7 +240,9 @@ CmColumnWalker::CmMoveResult CmColumnWalker::GoOn(SmPlayDirection direction) {
         if (!forward) GoToBegin();
         return mPiece.slice.GetBegin();
     }
-    return Enter(mTimeLine.archives.FindNeighbour(Describe(), GetTable(), direction), direction);
+    SmTableKey table = GetTable();
+    if (direction == SmPlayDirection::Following) table.age = std::max(table.age, mSeen);
+    return Enter(mTimeLine.archives.FindNeighbour(Describe(), table, direction), direction);
 }
 
 // Goes to the first record that begins in this table, or to the last one.
@@ -248,6 +251,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::Enter(SmPlayedTable table, SmPlayDi
     for (;; table = mTimeLine.archives.FindNeighbour(Describe(), table, direction)) {
         if (table.name.empty()) {
             mFollows = forward;
+            if (forward) mSeen = table.age;
             return std::nullopt;
         }
         SwitchTable(table);
@@ -335,6 +339,7 @@ CmTimeSlice CmColumnWalker::GetAdjacentSlice(SmMoveMode direction) {
     CmColumnWalker scout(mTimeLine, mName, mKind);
     scout.mPlace = mPiece;
     scout.mFollows = mFollows;
+    scout.mSeen = mSeen;
     return scout.Step(mPiece.slice.GetBegin(), direction) ? scout.FindWholeRecord().slice : CmTimeSlice();
 }
 

@@ -114,6 +114,7 @@ private:
     SmPiece mPiece;         // The record that the last successful move reached.
     SmPiece mPlace;         // The record at which the last complete move ended.
     bool mFollows = false;  // It has been at the end of everything, and has only gone forward since.
+    CmTimeStamp mSeen = CmTimeStamp::FromTicks(0);  // The age of the newest table at that end.
 };
 
 }  // namespace NmDatabase
