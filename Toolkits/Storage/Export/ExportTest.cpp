@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <future>
 #include <map>
+#include <string_view>
 #include <thread>
 
 #include "Database/StorageBank/StorageBank.h"
@@ -300,6 +302,47 @@ TEST_F(StorageExport, VerifiesAcrossTheDeathOfTheServer) {
     last.DeserializeFromRecord(&signatures[0]);
     next.DeserializeFromRecord(&signatures[1]);
     EXPECT_EQ(next.GetInitialHash(), last.GetHashOfHashes()) << "The chain goes on.";
+}
+
+// Stops the repair of a table at its first record until Release.
+class CmHeldRepairs : public CmForwardingFiles {
+public:
+    void Release() {
+        mIsReleased = true;
+        mIsReleased.notify_all();
+    }
+    int Open(int folder, const char* path, int flags, mode_t mode) override {
+        const std::string_view name(path);
+        if (name.find("_REPAIR_") != name.npos && name.ends_with(".blk")) mIsReleased.wait(false);
+        return mNext.Open(folder, path, flags, mode);
+    }
+
+private:
+    std::atomic<bool> mIsReleased{false};
+};
+
+TEST_F(StorageExport, WaitsForTheRepairAfterACrash) {
+    CmHeldRepairs repairs;
+    CmTestServer server;
+    {
+        CmTestRecording recording(server, "gate");
+        recording.Add(MakePictures(0, 50));
+        fs::copy(server.GetBank(), mFolder / "killed", fs::copy_options::recursive);
+    }
+    server.Restart(mFolder / "killed");
+    CmTestRecording(server, "gate").Add(MakePictures(50, 60));
+    const std::string source = server.DescribeSource("<name>gate</name>");
+    bool hasWaited = false;
+    const SmFoundRuns found = FindRecordingRuns({source}, {CmTimeStamp(TimeOf(0)), CmTimeStamp(TimeOf(100))}, [&] {
+        hasWaited = true;
+        repairs.Release();
+        return false;
+    });
+    repairs.Release();
+    EXPECT_TRUE(hasWaited);
+    ASSERT_EQ(found.runs.size(), 1u);
+    EXPECT_EQ(found.runs[0].slices.at({0, "gate"}).GetBegin(), CmTimeStamp(TimeOf(0)));
+    EXPECT_EQ(CmTestPlayer(Export({source}).text).PlayAll(), MakePictures(0, 60));
 }
 
 TEST_F(StorageExport, TamperingWithAStoredTableShows) {

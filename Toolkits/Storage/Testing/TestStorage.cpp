@@ -2,6 +2,7 @@
 
 #include <Ostrakit/Ostrakit.h>
 
+#include <filesystem>
 #include <stdexcept>
 
 #include "Primitives/Xerces/Xerces.h"
@@ -88,8 +89,12 @@ void CmTestServer::Start() {
                                      (mPort != 0 ? socket : "") + "</database_server>"));
 }
 
-void CmTestServer::Restart() {
+void CmTestServer::Restart(const std::string& copy) {
     mDictionary->Remove("db");
+    if (!copy.empty()) {
+        std::filesystem::remove_all(GetBank());
+        std::filesystem::rename(copy, GetBank());
+    }
     Start();
 }
 

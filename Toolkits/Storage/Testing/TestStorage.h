@@ -52,8 +52,9 @@ public:
     // Port 0 stands for no port.
     explicit CmTestServer(std::uint16_t port = 0);
     ~CmTestServer();
-    // The sources of the server must be gone.
-    void Restart();
+    // The sources of the server must be gone. With a copy of the bank, the server finds that in its place, as after a
+    // kill at the moment of the copy.
+    void Restart(const std::string& copy = {});
 
     std::string GetBank() const { return mFolder / "bank"; }
     NmDatabase::CmServer* GetServer() const;
