@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <filesystem>
+#include <functional>
+#include <string_view>
 #include <thread>
 
 #include "Database/ArchiveMap/ArchiveTable.h"
@@ -403,6 +405,43 @@ TEST_F(StorageSource, FindsAllRecordsOfABankThatIsSplitWhileItIsOpened) {
         EXPECT_GE(clip.size(), before);
         EXPECT_EQ(clip, MakePictures(0, static_cast<int>(clip.size())));
     }
+}
+
+// Does something once, when a file below the folder is opened first.
+class CmMomentOfOpening : public CmForwardingFiles {
+public:
+    void Set(std::string folder, std::function<void()> action) {
+        mFolder = std::move(folder);
+        mAction = std::move(action);
+        mIsSet = true;
+    }
+    int Open(int folder, const char* path, int flags, mode_t mode) override {
+        if (mIsSet && std::string_view(path).starts_with(mFolder) && mIsSet.exchange(false)) mAction();
+        return mNext.Open(folder, path, flags, mode);
+    }
+
+private:
+    std::atomic<bool> mIsSet{false};
+    std::string mFolder;
+    std::function<void()> mAction;
+};
+
+TEST(StorageSourceOpening, FindsAnArchiveThatReachesABankWhichIsOpenAlready) {
+    CmMomentOfOpening moment;
+    const CmTestServer server;
+    const CmTemporaryFolder folder;
+    const std::string other = folder / "other";
+    CmStorageConnection connection(server.GetServer());
+    connection.AddBank({.path = other, .alternateId = {}, .password = {}});
+    CmTestRecording(server, "gate").Add(MakePictures(0, 10));
+    moment.Set(server.GetBank(), [&] {
+        const std::string archive = connection->CreateLocalArchive("gate", {});
+        std::filesystem::copy(server.GetBank() + "/" + archive, other + "/" + archive,
+                              std::filesystem::copy_options::recursive);
+        std::filesystem::remove_all(server.GetBank() + "/" + archive);
+    });
+    const std::string source = DescribeBankSource(other, "gate", "</bank><bank><path>" + server.GetBank() + "</path>");
+    EXPECT_EQ(CmTestPlayer(source).PlayAll(), MakePictures(0, 10));
 }
 
 TEST_F(StorageSource, RemovesExactlyItsOwnBanksFromASharedServer) {

@@ -135,14 +135,17 @@ private:
     }
 
     // Another process may split the table meanwhile, or move archives from one bank to the other. One that leaves a
-    // bank before, and reaches the other one after that was opened, would be in neither.
+    // bank before, and reaches the other one after that was opened, would be in neither. So would one that is split off
+    // in between.
     void Open() {
         const auto end = NmThread::CmDeadline::After(LongestMove);
         std::set<std::string> before = ListFolders();
         for (int failures = 0;;) {
             auto connection = OpenBanks();
             std::set<std::string> after = ListFolders();
-            const bool isWhole = std::includes(after.begin(), after.end(), before.begin(), before.end());
+            const bool isWhole =
+                std::includes(after.begin(), after.end(), before.begin(), before.end()) &&
+                std::ranges::none_of(after, [&](const auto& each) { return !before.contains(each) && IsOwn(each); });
             before = std::move(after);
             if (!isWhole && !end.IsOver()) continue;
             try {
@@ -153,6 +156,13 @@ private:
                 if (mSharedServer != nullptr || !IsAboutMissingTable(error) || ++failures == MostFailures) throw;
             }
         }
+    }
+
+    // Returns true if the folder's name is that of a table or of an archive that was split off from it.
+    bool IsOwn(const std::filesystem::path& folder) const {
+        return std::ranges::any_of(mSettings.tableNames, [name = folder.filename().string()](const std::string& table) {
+            return name.starts_with(table);
+        });
     }
 
     // Leaves out what is being deleted: the configuration goes first. Returns nothing for a single bank.
