@@ -8,6 +8,7 @@
 
 using NmDatabase::CmRecord;
 using NmDatabase::SmRecordData;
+using NmDatabase::SmRecordedTable;
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
 
@@ -71,6 +72,8 @@ CmExportReader::CmExportReader(CmExportSourceFactory& factory, std::string sourc
 }
 
 void CmExportReader::OpenSource() {
+    for (const auto& each : std::exchange(mExpected, {})) mUnfinished.push_back(each.second);
+    for (const SmRecordedTable& each : mRuns[mRun].tables) mExpected.emplace(each.lastRecord, each);
     mSource.reset();
     mSource.emplace(mFactory, LimitToRun(mDescription, mRuns[mRun]));
     if (!mSource->IsOpen())
@@ -129,9 +132,27 @@ std::string CmExportReader::DescribeMissingRecords(const CmTimeSlice& span) cons
     return text;
 }
 
+std::set<std::string> CmExportReader::FindLostTables(const CmTimeSlice& span) {
+    for (const auto& each : std::exchange(mExpected, {})) mUnfinished.push_back(each.second);
+    std::erase_if(mUnfinished, [&](const SmRecordedTable& each) { return !each.slice.Overlaps(span); });
+    if (mUnfinished.empty() || mControl.isCancelled()) return {};
+    const SmFoundRuns found = FindRecordingRuns({mDescription}, span, mControl.isCancelled);
+    std::set<CmTimeStamp> ages;
+    for (const SmRecordingRun& run : found.runs)
+        for (const SmRecordedTable& each : run.tables) ages.insert(each.recorded);
+    for (const SmRecordedTable& each : mUnfinished)
+        if (!ages.contains(each.recorded)) CmPassedRecords::Note(CmUnreadableRecordError(each.slice, "It is gone."));
+    return found.missingBanks;
+}
+
 std::optional<SmExportItem> CmExportReader::Read(std::int64_t lastTime) {
     while (std::unique_ptr<ImData> data = Fetch()) {
-        if (data->GetBeginTimeStamp() > lastTime) break;
+        const CmTimeStamp begin(data->GetBeginTimeStamp());
+        mExpected.erase(begin);
+        if (data->GetBeginTimeStamp() > lastTime) {
+            mExpected.erase(mExpected.lower_bound(begin), mExpected.end());
+            break;
+        }
         SmExportItem item = MakeItem(std::move(data));
         if (item.parts.empty()) continue;
         CheckOrder(item);

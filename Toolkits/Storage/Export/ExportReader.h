@@ -9,6 +9,7 @@
 #include <Ostrakit/Toolkit.h>
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -52,6 +53,10 @@ public:
     // separated by spaces.
     std::string DescribeMissingRecords(const NmTimeStamp::CmTimeSlice& span) const;
 
+    // Call this after the last run. If a table was deleted before it was read to its end, or its disk is away, its time
+    // is added to the missing records. Returns the banks that are missing now, if that has been asked.
+    std::set<std::string> FindLostTables(const NmTimeStamp::CmTimeSlice& span);
+
     // These return false if the run was cancelled. MoveTo also does if the source has nothing from that time on.
     [[nodiscard]] bool Connect(const std::set<std::string>& properties);
     // Also returns false if there is no further run.
@@ -80,6 +85,9 @@ private:
     bool mHasFetched = false;  // Since the last MoveTo.
     NmTimeStamp::CmTimeSlice mPreviousItem;
     CmPassedRecords mPassed;
+    // The tables whose last record has not been read: those of the current run by its time, and those of earlier runs.
+    std::map<NmTimeStamp::CmTimeStamp, NmDatabase::SmRecordedTable> mExpected;
+    std::vector<NmDatabase::SmRecordedTable> mUnfinished;
 };
 
 }  // namespace NmToolkit

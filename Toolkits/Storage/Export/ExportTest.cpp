@@ -29,6 +29,7 @@ using namespace NmDatabase;
 using namespace NmTesting;
 using namespace PropertyKeys;
 using NmMediaProcessing::SmVideoCodec;
+using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -343,6 +344,33 @@ TEST_F(StorageExport, WaitsForTheRepairAfterACrash) {
     ASSERT_EQ(found.runs.size(), 1u);
     EXPECT_EQ(found.runs[0].slices.at({0, "gate"}).GetBegin(), CmTimeStamp(TimeOf(0)));
     EXPECT_EQ(CmTestPlayer(Export({source}).text).PlayAll(), MakePictures(0, 60));
+}
+
+TEST_F(StorageExport, NamesWhatWasDeletedBeforeItWasRead) {
+    const CmTestServer server;
+    CmStorageConnection connection(server.GetServer());
+    std::vector<std::string> archives;
+    for (int first = 0; first < 40; first += 10) {
+        CmTestRecording(server, "gate").Add(MakePictures(first, first + 10));
+        archives.push_back(connection->CreateLocalArchive("gate", {}));
+    }
+    connection->SetStickers({});  // Nothing is deleted before.
+    const std::string source = server.DescribeSource("<name>gate</name>");
+    const CmTimeSlice span{CmTimeStamp(TimeOf(0)), CmTimeStamp(TimeOf(32))};
+    const SmRunControl control{[] { return false; }, {}};
+    CmExportSourceFactory factory;
+    CmExportReader reader(factory, source, FindRecordingRuns({source}, span, control.isCancelled).runs, control, "");
+    ASSERT_TRUE(reader.Connect({}) && reader.MoveTo(TimeOf(0), TimeOf(32)));
+    for (const int first : {0, 5, 10}) ASSERT_EQ(reader.Read(TimeOf(32))->data->GetBeginTimeStamp(), TimeOf(first));
+    for (const int archive : {0, 1, 2}) connection->DeleteTable(archives[archive], SmSelectTables::Table);
+    while (reader.Read(TimeOf(32))) {
+    }
+    reader.FindLostTables(span);
+    const auto describe = [](int first, int last) {
+        return CmTimeStamp(TimeOf(first)).GetAsRFC3339String(true) + "/" +
+               CmTimeStamp(TimeOf(last)).GetAsRFC3339String(true);
+    };
+    EXPECT_EQ(reader.DescribeMissingRecords(span), describe(10, 19) + " " + describe(20, 29));
 }
 
 TEST_F(StorageExport, TamperingWithAStoredTableShows) {

@@ -76,17 +76,17 @@ std::uint32_t CmQVKStorageExportToolkit::Export(ImData*& result, std::string* te
     result = nullptr;
     const SmRunControl control = MakeControl([this] { return mStop != SmStop::No; });
     const SmStorageExportSettings& settings = GetSettings();
-    const SmFoundRuns found = FindRecordingRuns({settings.source}, settings.span, control.isCancelled);
+    SmFoundRuns found = FindRecordingRuns({settings.source}, settings.span, control.isCancelled);
     if (settings.signing.exported == SmSignatureMode::Include &&
         std::ranges::any_of(found.runs, &SmRecordingRun::hasTwins))
         throw CmStreamError<ImStreamError::Read>(
             "Two tables have the same age, so one of them is not from the export.");
     CmExportReader reader(mExportSources, BuildConditionalDecoderConfigXml(settings.source, settings), found.runs,
                           control, "Received two consecutive data records with same time stamp: ");
-    return Run([&] { return RunExport(reader, found.DescribeMissingBanks(), control, result, text); });
+    return Run([&] { return RunExport(reader, found, control, result, text); });
 }
 
-std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, const std::string& missingBanks,
+std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, SmFoundRuns& found,
                                                    const SmRunControl& control, ImData*& result, std::string* text) {
     const SmStorageExportSettings& settings = GetSettings();
     CmBankLock bankLock(settings.bankPath);
@@ -100,6 +100,8 @@ std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, const
         writer.BeginRun();
         copied = CopySpan(reader, writer, settings, control) || copied;
     }
+    found.missingBanks.merge(reader.FindLostTables(settings.span));
+    RequireWholeRecords(reader, settings);
     const SmStop stop = mStop;
     writer.Close(stop == SmStop::DeleteTable ? SmTableFate::Delete : SmTableFate::Keep);
     if (stop == SmStop::DeleteTable) bankLock.RemoveCreatedFolders();
@@ -109,7 +111,7 @@ std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, const
     if (!copied && !missing.empty())
         throw CmStreamError<ImStreamError::Read>("None of the records can be read: " + missing);
     if (text != nullptr) *text = BuildStorageSourceConfigXml(settings);
-    result = new CmToolkitExportData(writer.GetResultProperties(missing, missingBanks));
+    result = new CmToolkitExportData(writer.GetResultProperties(missing, found.DescribeMissingBanks()));
     return copied ? StatusSuccess : StatusNone;
 }
 

@@ -39,8 +39,8 @@ private:
     SmRunControl MakeControl(std::function<bool()> isCancelled);
     template <class Work>
     std::uint32_t Run(const Work& work);
-    std::uint32_t RunExport(CmExportReader& reader, const std::string& missingBanks, const SmRunControl& control,
-                            ImData*& result, std::string* text);
+    std::uint32_t RunExport(CmExportReader& reader, SmFoundRuns& found, const SmRunControl& control, ImData*& result,
+                            std::string* text);
 
     const std::string mDescription;
     std::optional<SmStorageExportSettings> mSettings;  // Read by the first run.

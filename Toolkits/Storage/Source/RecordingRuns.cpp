@@ -102,6 +102,7 @@ SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmT
         for (; first != end; ++first) {
             const auto& [key, table] = first->second;
             run.slices[key] = run.slices[key].Unite(table.slice);
+            run.tables.push_back(table);
             const auto previous = last.find(key);
             run.hasTwins |= previous != last.end() && previous->second.recorded == table.recorded;
             last.insert_or_assign(key, table);

@@ -17,7 +17,7 @@
 #include <utility>
 #include <vector>
 
-#include "Database/TableRegistry/ArchiveTableBrowseSupport.h"
+#include "Database/ArchiveMap/ArchiveTable.h"
 #include "Primitives/TimeStamp/TimeSlice.h"
 
 namespace NmToolkit {
@@ -28,6 +28,7 @@ struct SmRecordingRun {
 
     NmDatabase::SmRecordedSpan recorded = {};  // Only this run has tables of this age.
     std::map<CmKey, NmTimeStamp::CmTimeSlice> slices = {};
+    std::vector<NmDatabase::SmRecordedTable> tables = {};
     // Two tables of one live table have the same age. In an export, one of them was added by somebody else.
     bool hasTwins = false;
 };
