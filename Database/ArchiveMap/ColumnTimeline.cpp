@@ -47,7 +47,7 @@ void CmColumnTimeline::Add(SmEntry entry) {
 SmPlayedTable CmColumnTimeline::Describe(std::size_t entry) const {
     if (entry >= mEntries.size()) {
         SmPlayedTable end;
-        end.age = mNewest;
+        end.age = std::min(mNewest, CmTimeStamp(NmTimeStamp::SmStampKind::Now));
         return end;
     }
     const SmEntry& found = mEntries[entry];

@@ -241,7 +241,8 @@ CmColumnWalker::CmMoveResult CmColumnWalker::GoOn(SmPlayDirection direction) {
         return mPiece.slice.GetBegin();
     }
     SmTableKey table = GetTable();
-    if (direction == SmPlayDirection::Following) table.age = std::max(table.age, mSeen);
+    if (direction == SmPlayDirection::Following && mHandle.table.get() != &mTimeLine.liveTable)
+        table.age = std::max(table.age, mSeen);
     return Enter(mTimeLine.archives.FindNeighbour(Describe(), table, direction), direction);
 }
 
