@@ -73,7 +73,8 @@ void CmBankOperations::KeepPasswordOfConfiguredBank(const SmBankInfo& info) {
 void CmBankOperations::SetMasterPassword(const CmDirectory& directory, const std::string& password) {
     const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(directory));
     ImStorageBank& bank = mContext.banks.FindExistingBank(directory);
-    if (!mContext.banks.IsInDocument(directory) || !bank.IsWritable()) return bank.ChangeMasterPassword(password);
+    EnsureWritable(bank);
+    if (!mContext.banks.IsInDocument(directory)) return bank.ChangeMasterPassword(password);
     // The changed configuration will have this id.
     const CmMasterPasswordFile file = GetMasterPasswordFile(bank.GetPath(), bank.GetName());
     file.Save({password, bank.GetMasterPassword()});

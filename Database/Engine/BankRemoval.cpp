@@ -43,8 +43,7 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmBankSt
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
         if (files == SmBankFiles::Delete) {
             const ImStorageBank& victim = mContext.banks.FindExistingBank(directory);
-            if (!victim.IsWritable())
-                NM_THROW(CmError, "The bank '" + victim.GetPath() + "' is a read only directory!");
+            EnsureWritable(victim);
             CheckNothingIsLocked(victim);
             if (!mContext.archiveMap.GiveUpArchivesOfBankUnlessLocked(&victim)) CheckNothingIsLocked(victim);
         }

@@ -97,6 +97,13 @@ void CmEngineContext::CheckBankIsInUse(const CmTable& table) const {
         NM_THROW(NmError::CmError, "Bank '" + table.GetParentPath() + "' is unavailable!");
 }
 
+std::set<NmTimeStamp::CmTimeStamp> CmEngineContext::GetAgesOfArchives(const std::string& camera) const {
+    std::set<NmTimeStamp::CmTimeStamp> ages;
+    for (const std::string& name : archiveMap.GetArchivesOfTable(camera))
+        if (const CmTablePtr table = tables.FindTable(name)) ages.insert(table->GetRecordingTime());
+    return ages;
+}
+
 void CmEngineContext::ApplyBankConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing) {
     const NmThread::CmScopedCriticalSectionLock bankWriteLock(bankWriteLocks.Get(update.path));
     banks.ApplyConfiguration(update, missing);
@@ -114,6 +121,15 @@ void CmEngineContext::CheckLimits(const NmFile::CmDirectory& directory) {
         "The bank '" + bank->GetPath() +
             "' has limits, but they delete archives only, and the server has no 'table_split'! So a camera's newest day "
             "always stays."));
+}
+
+NmTimeStamp::CmTimeStamp FindFreeAge(NmTimeStamp::CmTimeStamp age, const std::set<NmTimeStamp::CmTimeStamp>& taken) {
+    while (taken.contains(age)) age += NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
+    return age;
+}
+
+void EnsureWritable(const ImStorageBank& bank) {
+    if (!bank.IsWritable()) NM_THROW(NmError::CmError, "The bank '" + bank.GetPath() + "' is a read only directory!");
 }
 
 void CmEngineContext::PostBankEvent(const NmFile::CmDirectory& directory, SmEventId id, SmSeverity severity,

@@ -13,6 +13,7 @@
 #include <limits>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -78,6 +79,8 @@ public:
     // Throws if the table's bank is being removed. Its archives then leave the archive map, where stickers no longer
     // reach them. The answer holds as long as the caller keeps the main lock.
     void CheckBankIsInUse(const CmTable& table) const;
+    // See CmTable::GetRecordingTime.
+    std::set<NmTimeStamp::CmTimeStamp> GetAgesOfArchives(const std::string& camera) const;
     // Only requests for the same bank wait for its disk. The caller holds no lock.
     void ApplyBankConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing);
     // Posts a warning if the bank has limits that cannot work, because nothing splits the live tables.
@@ -109,6 +112,12 @@ private:
     // For each client in WaitAndReserve: the tables that it imports, which cannot change meanwhile, and the wanted one.
     std::map<const CmNameSet*, std::string> mImporterWaits NM_GUARDED_BY(mainLock);
 };
+
+// Whatever would change files of the bank calls this before it changes anything else.
+void EnsureWritable(const ImStorageBank& bank);
+
+// Returns the age, or the next one that is not taken. Two tables of a camera with the same age would count as one.
+NmTimeStamp::CmTimeStamp FindFreeAge(NmTimeStamp::CmTimeStamp age, const std::set<NmTimeStamp::CmTimeStamp>& taken);
 
 // Returns what `work` returns. An NmError::CmError from it becomes the cause of an Error with the message and the code
 // or kind.

@@ -614,6 +614,33 @@ TEST_P(Engine, HandsATableAndItsArchivesToAnother) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
 }
 
+TEST_P(Engine, ATableThatIsHandedOverStaysBesideOneOfTheSameMoment) {
+    CmManualClock clock;
+    for (const char* const name : {"Gate", "Gate small"}) db.Record(name, "a", 0, 2);
+    db->Public_MakeTableArchiveOfOtherTable("Gate small", "Gate");
+    db.Split("Gate");
+    EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 0, 1));
+}
+
+TEST_P(Engine, RefusesChangesThatAReadOnlyBankCannotKeep) {
+    for (const char* const name : {"Empty", "Old"}) db.Record(name, "a", 0, 2);
+    db.Split("Empty");
+    db.Record("Gate", "b", 2, 4);
+    StartFromDocument({"b", "a"}, /*lastIsReadOnly=*/true);
+    const CmTablePtr table = db->Public_OpenTable("Empty");
+    const std::function<void()> changes[] = {
+        [&] {
+            db->Public_EncryptTable("Empty", {"secret", encryption_algorithm_t::Aes, 0});
+        },
+        [&] { db->Public_SetMetaDataOfTable(*table, "key", "value"); },
+        [&] { db->Public_MakeTableArchiveOfOtherTable("Old", "Gate"); },
+        [&] { db->Public_SetMasterPasswordOfBank(db.GetPath("a"), "secret"); },
+    };
+    for (const auto& change : changes) EXPECT_THAT(FailureOf(change), HasSubstr("read only"));
+    db->Public_CloseTable(table);
+    EXPECT_EQ(db.Read("Old"), Numbers(0, 2));
+}
+
 TEST_P(Engine, CommitsBufferedRecordsThatWereHandedToAnotherTable) {
     CmManualClock clock;
     clock.SetWallTime(TimeOfRecord(6));

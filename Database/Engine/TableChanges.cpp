@@ -8,6 +8,7 @@
 using NmError::CmError;
 using NmFile::CmDirectory;
 using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
 namespace {
@@ -52,6 +53,7 @@ password_selection_t GetPasswordSelection(ImStorageBank& bank, const std::string
 
 // Records are written with the settings in memory and read with the stored ones, so after a failure the two must agree.
 void CmTableChanges::ChangeSettings(CmTable& table, SmRowUpdate rowUpdate, const std::function<void()>& change) {
+    EnsureWritable(CmTableLifeCycle::GetBankOfTable(table));
     const CmScopedCriticalSectionLock lock(table.GetLock());
     CmTableBank& tableBank = *table.GetTableBank();
     const auto remember = [&tableBank] {
@@ -141,8 +143,7 @@ void CmTableChanges::MoveTableToOtherBankInternal(const std::string& name, const
         if (!table->IsLiveTable()) NM_THROW(CmDatabaseError, "MoveTableToOtherBank: " + name + " is not a live table");
         // Cameras are often moved because their disk does not answer. Storing the settings again waits for that
         // disk before the target bank's lock is taken, so that other requests for the target continue.
-        if (CmTableLifeCycle::GetBankOfTable(*table).IsWritable())
-            Attempt([&] { ChangeSettings(*table, SmRowUpdate::Yes, [] {}); });
+        Attempt([&] { ChangeSettings(*table, SmRowUpdate::Yes, [] {}); });
         const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(target));
         ImStorageBank& targetBank = mContext.banks.FindExistingBank(target);
         if (&targetBank == &CmTableLifeCycle::GetBankOfTable(*table)) return;
@@ -213,7 +214,9 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
                 NM_THROW(CmError, "Table '" + liveName + "' is not a live table.");
             const auto reserve = [&](const std::string& each) {
                 scope.ReserveTable(each);
-                mContext.tables.FindExistingTable(each)->ThrowIfNotActive();
+                const CmTablePtr table = mContext.tables.FindExistingTable(each);
+                table->ThrowIfNotActive();
+                EnsureWritable(CmTableLifeCycle::GetBankOfTable(*table));
             };
             reserve(name);
             for (const std::string& each : archives) reserve(each);
@@ -223,16 +226,20 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
             for (const NmFile::CmDirectory& folder : repairs)
                 if (reserved.insert(folder.GetName()).second) scope.ReserveTable(folder.GetName());
         }
+        // The streams of one camera are often recorded into two tables from the same moment on.
+        std::set<CmTimeStamp> ages = mContext.GetAgesOfArchives(liveName);
+        if (const CmTablePtr live = mContext.tables.FindTable(liveName)) ages.insert(live->GetRecordingTime());
         for (const NmFile::CmDirectory& folder : repairs) mLifeCycle.ChangeLiveTableOfRepair(folder, name, liveName);
         // One is open at a time, because a camera can have more archives than the process has descriptors.
-        for (const std::string& each : archives) ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName);
+        for (const std::string& each : archives)
+            ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName, ages);
 
         const CmTableLease table(mContext.tables, name);
         {
             const CmScopedCriticalSectionLock tableLock(table->GetLock());
             if (!table->IsEmptyOfRecords(SmEmptyTest::CommittedRecords) || mContext.archiveMap.IsLocked(*table)) {
                 table->RefreshColumnRecordCache();
-                return ChangeLiveTable(table.Get(), liveName);
+                return ChangeLiveTable(table.Get(), liveName, ages);
             }
             CmTableLifeCycle::CheckDeletable(*table);
             table->ReleaseAndDeactivate();  // It must not receive a record before it is deleted.
@@ -244,11 +251,14 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
     mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
 }
 
-void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName) {
+void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName,
+                                     std::set<CmTimeStamp>& takenAges) {
     const std::string previous = table->GetArchiveSource();
     if (NmCommon::EqualsNoCase(previous, liveName)) return;
     ChangeSettings(*table, SmRowUpdate::Yes, [&] {
-        table->SetRecordingTime(table->GetRecordingTime());
+        const CmTimeStamp age = FindFreeAge(table->GetRecordingTime(), takenAges);
+        table->SetRecordingTime(age);
+        takenAges.insert(age);
         table->GetTableBank()->SetArchiveSource(liveName);
     });
     mContext.archiveMap.InheritStickers(liveName, previous.empty() ? table->GetName() : previous,

@@ -6,6 +6,7 @@
 
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "Database/Engine/TableSplitter.h"
@@ -52,7 +53,8 @@ private:
     // After a failure, the caller discards `moved` unless it is null.
     void CreateMovedTable(CmTable& table, ImStorageBank& target, const std::optional<SmMoveSettings>& settings,
                           std::unique_ptr<CmTable>& moved);
-    void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName);
+    void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName,
+                         std::set<NmTimeStamp::CmTimeStamp>& takenAges);
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;

@@ -188,7 +188,7 @@ std::unique_ptr<CmTable> CmTableLifeCycle::CreateTableWithoutFiles(ImStorageBank
 void CmTableLifeCycle::CheckNewTable(ImStorageBank& bank, const std::string& name) {
     WrapErrors<CmTableError>(NM_LOCATION, "Error creating table '" + name + "'!", CmTableError::Open, [&] {
         CheckTableName(name);
-        if (!bank.IsWritable()) NM_THROW(CmError, "The bank '" + bank.GetPath() + "' is a read only directory!");
+        EnsureWritable(bank);
         bank.BeginChange();
         if (!mContext.tables.HasTable(name) && IsNameTaken(name, bank.GetDirectory()))
             NM_THROW(CmError,

@@ -1,26 +1,11 @@
 #include "Database/Engine/TableRepair.h"
 
-#include <set>
-
 #include "Database/Recovery/RepairNames.h"
 #include "Primitives/Xerces/Xerces.h"
 
 using NmError::CmError;
 
 namespace NmDatabase {
-namespace {
-
-// A power cut can bring back the age of the table before this one. Tables of equal age would count as one.
-NmTimeStamp::CmTimeStamp FindFreeAge(CmEngineContext& context, const CmTable& table, const std::string& camera) {
-    std::set<NmTimeStamp::CmTimeStamp> ages;
-    for (const std::string& name : context.archiveMap.GetArchivesOfTable(camera))
-        if (const CmTablePtr archive = context.tables.FindTable(name)) ages.insert(archive->GetRecordingTime());
-    NmTimeStamp::CmTimeStamp age = table.GetRecordingTime();
-    while (ages.contains(age)) age += NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
-    return age;
-}
-
-}  // namespace
 
 void CmTableRepair::Start() {
     mIsRunning = true;
@@ -142,7 +127,8 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
     }
 
     const std::shared_ptr<CmTableBank> tableBank = table->GetTableBank();
-    table->SetRecordingTime(FindFreeAge(mContext, *table, camera));
+    // A power cut can bring back the age of the table before this one.
+    table->SetRecordingTime(FindFreeAge(table->GetRecordingTime(), mContext.GetAgesOfArchives(camera)));
     tableBank->SetArchiveSource(camera);
     table->SaveStatus();
     table->GetTableBank()->UnmarkRepair();
