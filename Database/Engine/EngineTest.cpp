@@ -1878,6 +1878,24 @@ TEST_P(Engine, ARefusedDeletionDeletesNothing) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 10));
 }
 
+TEST_P(Engine, ADiskThatRefusesADeletionIsAskedAgain) {
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    for (int failAt = 1, done = 0; !done; ++failAt) {
+        SCOPED_TRACE(failAt);
+        db.Record("Gate", "a", 0, 2);
+        const std::string archive = db.Split("Gate");
+        {
+            const CmFaultyFiles disk(failAt, CmFaultyFiles::SmFault::AllAfter);
+            Attempt([&] { db->Public_DeleteTable(archive, SmSelectTables::Table); });
+            done = !disk.HasStruck();
+        }
+        db->CheckDiskUsage();
+        EXPECT_EQ(fs::exists(db.GetPath("a") + "/" + archive), Exists(archive));
+        if (Exists(archive)) db->Public_DeleteTable(archive, SmSelectTables::Table);
+    }
+    EXPECT_THAT(db.Read("Gate"), IsEmpty());
+}
+
 TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {
     for (const char* const name : {"Gate", "Door"}) {
         db.Record(name, "b", 0, 3);

@@ -87,7 +87,13 @@ void CmTableLifeCycle::DeleteUnregisteredTable(CmTable& table) {
     if (bank == nullptr)
         NM_THROW(CmTableError, "Error deleting table '" + name + "', it did not have a storage bank",
                  CmTableError::Delete);
-    bank->RemoveTableBank(name);
+    try {
+        bank->RemoveTableBank(name);
+    } catch (const CmError&) {
+        // The next disk check tries again.
+        mContext.waitingTables.Add(bank->GetDirectory(), name, {.wait = SmTableWait::ForDisk});
+        throw;
+    }
     Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank->GetName(), name); });
 }
 
