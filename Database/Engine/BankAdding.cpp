@@ -128,7 +128,8 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
         mLifeCycle.ApplyPostponedOfflineConfigurationOfBank(bank);
         RegisterTables(bank, *tables);
     }
-    RecoverTables(bank);
+    // The bank is in use by now, and the next disk check repeats what fails.
+    Attempt([&] { RecoverTables(bank); });
     // Some of its live tables may have replaced those of other banks, which become archives.
     mRecoveries.Wait(PatienceWithOthers);
     if (bank.IsWritable()) DeleteCamerasOf(bank);

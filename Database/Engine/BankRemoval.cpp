@@ -44,8 +44,8 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmBankSt
         if (files == SmBankFiles::Delete) {
             const ImStorageBank& victim = mContext.banks.FindExistingBank(directory);
             EnsureWritable(victim);
-            CheckNothingIsLocked(victim);
-            if (!mContext.archiveMap.GiveUpArchivesOfBankUnlessLocked(&victim)) CheckNothingIsLocked(victim);
+            do CheckNothingIsLocked(victim);
+            while (!mContext.archiveMap.GiveUpArchivesOfBankUnlessLocked(&victim));
         }
         bank = mContext.banks.BeginRemoval(directory, next);
         if (bank == nullptr) return;

@@ -1896,6 +1896,37 @@ TEST_P(Engine, ADiskThatRefusesADeletionIsAskedAgain) {
     EXPECT_THAT(db.Read("Gate"), IsEmpty());
 }
 
+TEST_P(Engine, ABankIsInUseIfAndOnlyIfItsAdditionSucceeds) {
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    for (int failAt = 1, done = 0; !done; ++failAt) {
+        SCOPED_TRACE(failAt);
+        db.Record("Gate", "b", 0, 2);
+        db->Public_RemoveBank(db.GetPath("b"), SmBankFiles::Keep);
+        db.Record("Gate", "a", 2, 4);  // Now two tables have this name.
+        SmBankInfo returning = db.Describe("b");
+        returning.fromDocument = true;
+        bool isAdded = false;
+        {
+            struct CmDyingDisk : CmForwardingFiles {
+                explicit CmDyingDisk(int at) : left(at) {}
+                int Open(int folder, const char* path, int flags, mode_t mode) override {
+                    if (--left > 0) return CmForwardingFiles::Open(folder, path, flags, mode);
+                    errno = EIO;
+                    return -1;
+                }
+                bool HasStruck() const { return left <= 0; }
+                std::atomic<int> left;
+            } disk(failAt);
+            isAdded = Attempt([&] { db->Public_AddBank(returning); });
+            done = !disk.HasStruck();
+        }
+        EXPECT_EQ(db->Public_ListBanks().size(), isAdded ? 2U : 1U);
+        db.Stop();
+        for (const char* const bank : {"a", "b"}) fs::remove_all(db.GetPath(bank));
+        Restart();
+    }
+}
+
 TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {
     for (const char* const name : {"Gate", "Door"}) {
         db.Record(name, "b", 0, 3);
