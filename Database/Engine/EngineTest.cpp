@@ -622,6 +622,19 @@ TEST_P(Engine, ATableThatIsHandedOverStaysBesideOneOfTheSameMoment) {
     EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 0, 1));
 }
 
+TEST_P(Engine, SignsACameraThatSomebodyPlays) {
+    db.columns = SmColumnSet::Standard;
+    db.Record("Gate", "a", 0, 2);
+    const CmTablePtr played = db->Public_OpenTable("Gate");
+    const auto cursor = db->Public_OpenArchiveTableReadCursor(*played);
+    db->Public_SignTable("Gate", SmSignTable::Yes);
+    db.Record("Gate", "a", 2, 4);
+    db->Public_CloseTableReadCursor(*played, cursor);
+    db->Public_CloseTable(played);  // That signs the last records.
+    const CmScopedTableOpen open(*played);
+    EXPECT_TRUE(played->FindRange(SignatureColumnName, SmRangeSource::Columns));
+}
+
 TEST_P(Engine, RefusesChangesThatAReadOnlyBankCannotKeep) {
     for (const char* const name : {"Empty", "Old"}) db.Record(name, "a", 0, 2);
     db.Split("Empty");

@@ -112,7 +112,8 @@ void CmTableChanges::SignTable(const std::string& name, SmSignTable signing) {
         if (table->GetSigningAlgorithm() == (enable ? signing_algorithm_t::Sha2 : signing_algorithm_t::None)) return;
 
         mSplitter.SplitAndChange(name, SmContinuity::ContinueSequences, [&] {
-            if (enable) mLifeCycle.CreateTableColumn(*table, SignatureColumnName, SmCreateColumn::OrOpen);
+            // Players do not mind, but a recorder would go on without signatures, so EnableSigning refuses that.
+            if (enable && !table->HasWriteCursor()) mLifeCycle.CreateMissingColumns(*table, {SignatureColumnName});
             ChangeSettings(*table, SmRowUpdate::Yes,
                            [&] { enable ? table->EnableSigning() : table->DisableSigning(); });
         });

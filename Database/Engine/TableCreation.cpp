@@ -72,13 +72,17 @@ CmTablePtr CmTableLifeCycle::OpenExistingTable(const CmTablePtr& table, const Sm
     if (!request.description.empty()) update.description = request.description;
     if (!request.group.empty()) update.group = request.group;
     const bool changed = table->ApplyConfiguration(update);
-    if (const CmNameSet columns = GetStandardColumnIds(request.columns); !table->HasTableColumns(columns)) {
-        const CmScopedCriticalSectionLock lock(table->GetLock());
-        ChangeTable(*table, RecoveryAction::Repair, [&] { table->CreateMissingTableColumns(columns); });
-    }
+    CreateMissingColumns(*table, GetStandardColumnIds(request.columns));
     if (ApplyPostponedOfflineConfigurationOfTable(*table) || changed) UpdateTableDatabaseData(*table);
     table->Open();
     return table;
+}
+
+void CmTableLifeCycle::CreateMissingColumns(CmTable& table, const CmNameSet& columns) {
+    const CmScopedTableOpen open(table);
+    if (table.HasTableColumns(columns)) return;
+    const CmScopedCriticalSectionLock lock(table.GetLock());
+    ChangeTable(table, RecoveryAction::Repair, [&] { table.CreateMissingTableColumns(columns); });
 }
 
 CmTablePtr CmTableLifeCycle::CreateAndOpenTable(const SmCreateTable& request, RecoveryAction action) {

@@ -40,6 +40,8 @@ public:
     void AddToTableDatabase(const ImStorageBank& bank, const std::string& name, RecoveryAction action);
     // Creates a column unless it exists.
     void CreateTableColumn(CmTable& table, const std::string& column, SmCreateColumn mode);
+    // This one also works while somebody reads or writes the table. Their cursors do not get the new columns.
+    void CreateMissingColumns(CmTable& table, const CmNameSet& columns);
     // Throws CmDatabaseError if the table has left its bank.
     static ImStorageBank& GetBankOfTable(const CmTable& table);
     static CmNameSet GetStandardColumnIds(SmColumnSet columns);
