@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <list>
 #include <optional>
-#include <ranges>
 
 #include "Database/Bank/BankFiles.h"
 #include "Primitives/Error/Attempt.h"
@@ -117,7 +116,7 @@ private:
         // The live table is the last one, but it can be older than an archive that came from another camera.
         const auto getAge = [](const SmNamedTable& each) { return each.table.recorded; };
         mSettings.recorded.last =
-            std::min(mSettings.recorded.last, std::ranges::max(*tables | std::views::transform(getAge)));
+            std::min(mSettings.recorded.last, std::ranges::max_element(*tables, {}, getAge)->table.recorded);
     }
 
     std::optional<CmTimeStamp> FindPosition() const {
