@@ -128,8 +128,14 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
         mLifeCycle.ApplyPostponedOfflineConfigurationOfBank(bank);
         RegisterTables(bank, *tables);
     }
-    // The bank is in use by now, and the next disk check repeats what fails.
-    Attempt([&] { RecoverTables(bank); });
+    try {
+        RecoverTables(bank);
+    } catch (const CmError& error) {
+        // The bank is in use by now, and the next disk check tries again.
+        mContext.PostBankEvent(
+            bank.GetDirectory(), SmEventId::BankLoadingProgress, SmSeverity::Warning,
+            "Some tables of the bank '" + bank.GetPath() + "' cannot be used yet!\n\n" + error.GetDescription());
+    }
     // Some of its live tables may have replaced those of other banks, which become archives.
     mRecoveries.Wait(PatienceWithOthers);
     if (bank.IsWritable()) DeleteCamerasOf(bank);
