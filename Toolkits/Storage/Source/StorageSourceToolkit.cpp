@@ -6,8 +6,11 @@
 #include <filesystem>
 #include <list>
 #include <optional>
+#include <set>
+#include <string_view>
 
 #include "Database/Bank/BankFiles.h"
+#include "Primitives/Common/Strings.h"
 #include "Primitives/Error/Attempt.h"
 #include "Primitives/Thread/Deadline.h"
 #include "Toolkits/Framework/Configuration/Description.h"
@@ -160,7 +163,7 @@ private:
     // Returns true if the folder's name is that of a table or of an archive that was split off from it.
     bool IsOwn(const std::filesystem::path& folder) const {
         return std::ranges::any_of(mSettings.tableNames, [name = folder.filename().string()](const std::string& table) {
-            return name.starts_with(table);
+            return NmCommon::EqualsNoCase(std::string_view(name).substr(0, table.size()), table);
         });
     }
 
