@@ -402,10 +402,13 @@ void RecordUntilKilled(CmTestDatabase& db, const std::string& bank, int begin, i
     db.Stop();
 }
 
+struct DiskThatFailsForAMoment : testing::Test {
+    CmManualClock clock{SmSleeps::AdvanceTheClock};
+    CmSkippedSyncs skippedSyncs;
+};
+
 // One change fails while a bank is opened after a kill.
-TEST(DiskThatFailsForAMoment, GivesBackAllRecordsWithoutAnotherStart) {
-    const CmManualClock clock{SmSleeps::AdvanceTheClock};
-    const CmSkippedSyncs skippedSyncs;
+TEST_F(DiskThatFailsForAMoment, GivesBackAllRecordsWithoutAnotherStart) {
     for (int failAt = 1, done = 0; !done; ++failAt) {
         SCOPED_TRACE(failAt);
         CmTestDatabase db(SmCatalogue::None);
@@ -427,7 +430,7 @@ TEST(DiskThatFailsForAMoment, GivesBackAllRecordsWithoutAnotherStart) {
 }
 
 // From some moment on, the disk cannot be read while the table is repaired.
-TEST(DiskThatFailsForAMoment, LosesNoRecordToARepair) {
+TEST_F(DiskThatFailsForAMoment, LosesNoRecordToARepair) {
     struct SmMoment : CmForwardingFiles {
         explicit SmMoment(int failAt) : begin(failAt) {}
         ssize_t ReadAt(int file, void* buffer, std::size_t count, std::uint64_t offset) override {
@@ -438,8 +441,6 @@ TEST(DiskThatFailsForAMoment, LosesNoRecordToARepair) {
         const int begin;
         int reads = 0;
     };
-    const CmManualClock clock{SmSleeps::AdvanceTheClock};
-    const CmSkippedSyncs skippedSyncs;
     for (int failAt = 1, done = 0; !done; ++failAt) {
         SCOPED_TRACE(failAt);
         CmTestDatabase db(SmCatalogue::None);
@@ -458,9 +459,7 @@ TEST(DiskThatFailsForAMoment, LosesNoRecordToARepair) {
 }
 
 // One change fails while a folder gets another name, because a table of another bank has the same one.
-TEST(DiskThatFailsForAMoment, KeepsNoFolderFromItsNewName) {
-    CmManualClock clock{SmSleeps::AdvanceTheClock};
-    const CmSkippedSyncs skippedSyncs;
+TEST_F(DiskThatFailsForAMoment, KeepsNoFolderFromItsNewName) {
     for (const bool isKilled : {false, true})
         for (int failAt = 1, done = 0; !done; ++failAt) {
             SCOPED_TRACE(testing::Message() << (isKilled ? "Killed, change " : "Change ") << failAt);

@@ -205,6 +205,14 @@ TEST(RecordedTwice, ASteadyMicrophoneIsHeardWithBothRecordings) {
     for (std::size_t i = 1; i < times.size(); ++i) ASSERT_LE(times[i] - times[i - 1], 2 * PictureInterval);
 }
 
+// The film has 12 s of the camera "gate", and of a microphone that has a table of its own.
+std::string DescribeFilmWithSound(const CmTestServer& server, const std::string& file) {
+    return DescribeExport("mkv", "<file>" + file + "</file>" +
+                                     NmExamples::DescribeSpan(ClipBeginTime, ClipBeginTime + 12'000) +
+                                     DescribeTrack(server.DescribeSource("<name>gate</name>")) +
+                                     DescribeTrack(server.DescribeSource("<name>microphone</name>"), "audio"));
+}
+
 // The camera records on motion, and nothing has moved when the clocks were set back by a second.
 TEST(RecordedTwice, SoundStaysBesideThePicturesIfOnlyTheMicrophoneRepeatsATime) {
     const CmTestServer server;
@@ -216,11 +224,7 @@ TEST(RecordedTwice, SoundStaysBesideThePicturesIfOnlyTheMicrophoneRepeatsATime) 
             .Add(MakeAudioClip(
                 {.milliseconds = 6000 + static_cast<int>(begin / 5), .beginTime = ClipBeginTime + begin}));
     const CmTemporaryFolder folder;
-    CmMKVExportToolkit film(
-        DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" +
-                                  NmExamples::DescribeSpan(ClipBeginTime, ClipBeginTime + 12'000) +
-                                  DescribeTrack(server.DescribeSource("<name>gate</name>")) +
-                                  DescribeTrack(server.DescribeSource("<name>microphone</name>"), "audio")));
+    CmMKVExportToolkit film(DescribeFilmWithSound(server, folder / "film.mkv"));
     EXPECT_EQ(RunExport(film), StatusSuccess);
     EXPECT_EQ(GetPacketTimes(folder / "film.mkv", "0:v").back(), 299 * PictureInterval);
     const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", "0:a");
@@ -233,11 +237,7 @@ TEST(RecordedTwice, FilledGapsAreInTheirPlaceInAFilm) {
     const CmTestServer server;
     CmTestRecording(server, "microphone").Add(MakeAudioClip({.milliseconds = 12'000}));
     const CmTemporaryFolder folder;
-    CmMKVExportToolkit film(
-        DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" +
-                                  NmExamples::DescribeSpan(ClipBeginTime, ClipBeginTime + 12'000) +
-                                  DescribeTrack(server.DescribeSource("<name>gate</name>")) +
-                                  DescribeTrack(server.DescribeSource("<name>microphone</name>"), "audio")));
+    CmMKVExportToolkit film(DescribeFilmWithSound(server, folder / "film.mkv"));
     for (const std::int64_t begin : {0, 8000, 4000}) {
         CmTestRecording(server, "gate").Add(MakeVideoClip({.pictures = 100, .beginTime = ClipBeginTime + begin}));
         std::uint64_t size = 0;
