@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <random>
+#include <set>
 #include <sstream>
 
 #include "Host.h"
@@ -81,18 +82,22 @@ std::vector<SmPicture> Record(const CmTestServer& server, const SmTwiceCase& c) 
     return stored;
 }
 
-// Plays everything forward and then backward.
-void ExpectBothWays(CmTestPlayer& player, const std::vector<SmPicture>& stored) {
-    std::vector<SmPicture> forward, backward;
+// Plays everything forward and then backward. `read` turns an item into one of those that are expected.
+template <class Item, class Read>
+void ExpectBothWays(CmTestPlayer& player, const std::vector<Item>& stored, const Read& read) {
+    std::vector<Item> forward, backward;
     for (auto status = player->MoveFirst(); status == StatusSuccess && forward.size() <= stored.size();
          status = player->MoveNext())
-        forward.push_back(Decoded(*player.Get()));
+        forward.push_back(read(*player.Get()));
     EXPECT_TRUE(forward == stored) << testing::PrintToString(forward);
     for (auto status = player->MoveLast(); status == StatusSuccess && backward.size() <= stored.size();
          status = player->MovePrevious())
-        backward.push_back(Decoded(*player.Get()));
+        backward.push_back(read(*player.Get()));
     std::reverse(backward.begin(), backward.end());
     EXPECT_TRUE(backward == stored) << testing::PrintToString(backward);
+}
+void ExpectBothWays(CmTestPlayer& player, const std::vector<SmPicture>& stored) {
+    ExpectBothWays(player, stored, Decoded);
 }
 
 TEST_P(CmRecordedTwice, IsDecodedAsItIsStored) {
@@ -144,10 +149,15 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& info) { return std::string(info.param.name); });
 
 // Players leave out what is older than the last picture that they have shown.
-std::size_t CountPictures(const std::string& film) {
+std::vector<std::vector<std::uint8_t>> GetPictures(const std::string& film) {
     const CmTemporaryFolder folder;
-    RunFfmpeg({"-v", "fatal", "-i", film, "-vsync", "vfr", "-pix_fmt", "gray", "-f", "rawvideo", folder / "raw"});
-    return ReadText(folder / "raw").size() / (64 * 48);
+    RunFfmpeg({"-v", "fatal", "-i", film, "-vsync", "vfr", "-enc_time_base", "1:1000", "-pix_fmt", "yuv420p", "-f",
+               "rawvideo", folder / "raw"});
+    const std::string raw = ReadText(folder / "raw");
+    constexpr std::ptrdiff_t size = 64 * 48 * 3 / 2;
+    std::vector<std::vector<std::uint8_t>> pictures;
+    for (auto next = raw.begin(); raw.end() - next >= size; next += size) pictures.emplace_back(next, next + size);
+    return pictures;
 }
 
 // Returns the times in milliseconds.
@@ -174,7 +184,7 @@ TEST(RecordedTwice, IsInFilmsAndStillImagesTwice) {
     const std::string sound = DescribeTrack(server.DescribeSource("<name>microphone</name>"), "audio");
     CmMKVExportToolkit film(DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" + common + sound + sound));
     EXPECT_EQ(RunExport(film), StatusSuccess);
-    EXPECT_EQ(CountPictures(folder / "film.mkv"), pictures);
+    EXPECT_EQ(GetPictures(folder / "film.mkv").size(), pictures);
     for (const std::string track : {"0:v", "0:a:0", "0:a:1", "0:a:2"}) {
         SCOPED_TRACE(track);
         const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", track);
@@ -412,120 +422,162 @@ TEST(RecordedTwice, PlayingTwoMergedTablesEndsWhereverTheirClocksHaveJumped) {
     }
 }
 
-// What has been acknowledged of a week in which nothing goes right, in the order in which it has to be played.
+// What has been acknowledged of a week in which nothing goes right.
 class CmWrongWeek {
 public:
-    // Records a second of video that begins at the time, in milliseconds after ClipBeginTime. If it is
-    // whole, its pictures 5 to 9 have motion. Its place is where it belongs among the others.
-    void Record(const CmTestServer& server, std::int64_t begin, std::size_t place, std::size_t step = 1) {
-        CmClip record;
-        std::int64_t keyTime = 0;
-        CmTestRecording recording(server, "gate", CmTestRecording::Signed);
-        std::vector<std::int64_t> times;
-        for (std::size_t i = 0; i < mClip.size(); i += step) {
-            const SmClipPacket& packet = mClip[i];
-            if (packet.keyFrame) keyTime = packet.time + begin;
-            record.push_back(MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, packet.GetPayload(),
-                                             packet.time + begin, keyTime));
-            times.push_back(record.back().time);
+    // Records the next second of the video, with some motion. The camera's clock says `begin`, in milliseconds after
+    // ClipBeginTime.
+    void Record(const CmTestServer& server, std::int64_t begin, std::size_t step = 1) {
+        std::vector<SmPicture> second;
+        CmClip packets;
+        for (std::size_t i = 0; i < 25; i += step) {
+            const std::size_t number = 25 * mSeconds.size() + i;
+            const std::int64_t time = ClipBeginTime + begin + static_cast<std::int64_t>(i) * PictureInterval;
+            const std::int64_t keyTime = mClip.at(number).keyFrame ? time : packets.back().time;
+            packets.push_back(
+                MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, mClip[number].GetPayload(), time, keyTime));
+            second.push_back({time, mPixels[number]});
         }
-        recording.Add(record);
-        if (step == 1) recording.AddMotion(times[5], times[9]);
-        mPlayed.insert(mPlayed.begin() + static_cast<std::ptrdiff_t>(place), times);
+        CmTestRecording(server, "gate", CmTestRecording::Signed).Add(packets).AddMotion(second[1].time, second[3].time);
+        mSeconds.push_back(std::move(second));
     }
-    std::vector<std::int64_t> GetTimes() const {
-        std::vector<std::int64_t> times;
-        for (const auto& each : mPlayed) times.insert(times.end(), each.begin(), each.end());
-        return times;
-    }
-    std::vector<std::int64_t> GetMotions() const {
-        std::vector<std::int64_t> begins;
-        for (const auto& each : mPlayed)
-            if (each.size() == mClip.size()) begins.push_back(each[5]);
-        return begins;
+    // The recordings are played in the order of their begin, and the live one last.
+    std::vector<std::vector<SmPicture>> GetPlayed() const {
+        auto played = mSeconds;
+        std::sort(played.begin(), played.end() - 1,
+                  [](const auto& a, const auto& b) { return a.front().time < b.front().time; });
+        return played;
     }
 
 private:
-    const CmClip mClip = MakeVideoClip({.width = 64, .height = 48, .pictures = 25, .groupLength = 5});
-    std::vector<std::vector<std::int64_t>> mPlayed;
+    const CmClip mClip = MakeVideoClip({.width = 64, .height = 48, .pictures = 500, .source = "mandelbrot"});
+    const std::vector<std::vector<std::uint8_t>> mPixels = DecodeWithFfmpeg(mClip);
+    std::vector<std::vector<SmPicture>> mSeconds;
 };
 
-std::vector<std::int64_t> GetTimes(const std::string& source) {
-    std::vector<std::int64_t> times;
-    for (const SmClipPacket& each : CmTestPlayer(source).PlayAll()) times.push_back(each.time);
-    return times;
+std::string DescribeDecoder(const std::string& source) {
+    return NmExamples::Describe("source", "zkr", "<video_decoder>" + source + "</video_decoder>");
+}
+
+// Searches for times at which a picture was recorded, and for others.
+void ExpectSearches(const std::string& source, const std::vector<SmPicture>& pictures) {
+    CmTestPlayer player(source);
+    std::mt19937 random(54);
+    for (int i = 0; i < 500; ++i) {
+        const std::int64_t picture = pictures[random() % pictures.size()].time;
+        const std::int64_t time = i % 2 == 0 ? picture : picture + static_cast<std::int64_t>(random() % 100'000'000);
+        std::int64_t before = 0, after = INT64_MAX;
+        for (const SmPicture& each : pictures) {
+            if (each.time <= time) before = std::max(before, each.time);
+            if (each.time >= time) after = std::min(after, each.time);
+        }
+        SCOPED_TRACE(time - ClipBeginTime);
+        ASSERT_EQ(player->MoveTo(time, MoveToMode::Time), StatusSuccess);
+        const auto found = player.Get();
+        const std::int64_t distance =
+            std::max({found->GetBeginTimeStamp() - time, time - found->GetEndTimeStamp(), std::int64_t{0}});
+        // The search stays in a recording that has the time, even if it is between two of its records.
+        EXPECT_LE(distance, std::max(std::min(time - before, after - time), PictureInterval));
+        if (after - before <= 1000) continue;
+        ASSERT_EQ(player->MoveTo(time, MoveToMode::TimeOrBefore), StatusSuccess);
+        EXPECT_EQ(player.Get()->GetEndTimeStamp(), before);
+        ASSERT_EQ(player->MoveTo(time, MoveToMode::TimeOrAfter), after == INT64_MAX ? StatusNone : StatusSuccess);
+        if (after != INT64_MAX) {
+            EXPECT_EQ(player.Get()->GetBeginTimeStamp(), after);
+        }
+    }
+}
+
+// The times are milliseconds after ClipBeginTime.
+void ExpectFilm(const std::string& source, const std::vector<SmPicture>& pictures, std::int64_t begin,
+                std::int64_t end) {
+    const CmTemporaryFolder folder;
+    CmMKVExportToolkit film(DescribeExport(
+        "mkv", "<file>" + folder / "film.mkv" + "</file>" +
+                   NmExamples::DescribeSpan(ClipBeginTime + begin, ClipBeginTime + end) + DescribeTrack(source)));
+    EXPECT_EQ(RunExport(film), StatusSuccess);
+    std::vector<std::vector<std::uint8_t>> shown = GetPictures(folder / "film.mkv"), expected;
+    for (const SmPicture& each : pictures)
+        if (begin <= each.time - ClipBeginTime && each.time - ClipBeginTime <= end) expected.push_back(each.pixels);
+    std::sort(shown.begin(), shown.end());
+    std::sort(expected.begin(), expected.end());
+    EXPECT_TRUE(shown == expected) << shown.size() << " of " << expected.size();
+}
+
+// Expects each picture once in still images and in a signed export.
+void ExpectExports(const std::string& source, std::vector<SmPicture> pictures) {
+    const CmTemporaryFolder folder;
+    const std::string span = NmExamples::DescribeSpan(0, 2 * ClipBeginTime);
+    CmQVStillImageExportToolkit images(DescribeExport("qvsi", "<codec_name>bitmap</codec_name><directory>" +
+                                                                  folder / "images" + "</directory>" + span +
+                                                                  DescribeTrack(source)));
+    EXPECT_EQ(RunExport(images), StatusSuccess);
+    std::set<std::string> files;
+    std::set<std::vector<std::uint8_t>> expected;
+    for (const auto& each : std::filesystem::directory_iterator(folder / "images"))
+        files.insert(ReadText(each.path().string()));
+    for (const SmPicture& each : pictures) expected.insert(each.pixels);
+    EXPECT_EQ(files.size(), expected.size());
+
+    NmExamples::Export("qvks",
+                       span + "<bank_path>" + folder / "case" +
+                           "</bank_path><table><name>gate</name></table><signing recorded_signatures='include' "
+                           "exported_signatures='generate'/><track>" +
+                           source + "</track>",
+                       NmExamples::SmSignatures::Required);
+    std::vector<SmPicture> exported;
+    for (const auto& item : CmTestPlayer(DescribeDecoder(DescribeBankSource(folder / "case", "gate"))).Walk())
+        exported.push_back(Decoded(*item));
+    // Here, the recordings can be played in another order.
+    for (auto* const list : {&exported, &pictures})
+        std::sort(list->begin(), list->end(), [](const auto& a, const auto& b) { return a.time < b.time; });
+    EXPECT_TRUE(exported == pictures) << testing::PrintToString(exported);
 }
 
 TEST(OneTimeLine, HoldsAWeekInWhichTheClockIsNeverRight) {
-    constexpr std::int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour;
+    constexpr std::int64_t hour = 3'600'000, day = 24 * hour;
     const CmTestServer server;
     CmWrongWeek week;
-    week.Record(server, 0, 0);
-    week.Record(server, hour - ClipBeginTime, 0);    // The clock is lost, and says 1970.
-    week.Record(server, day, 2);                     // It is right again.
-    week.Record(server, day + 500, 3, 5);            // The end is sent again, with most pictures missing.
-    week.Record(server, 3 * day, 4);                 //
-    week.Record(server, 3 * day - 3007, 4);          // The daily correction sets the clock back.
-    week.Record(server, 2 * day, 4);                 // A gap is filled from the camera's memory.
-    week.Record(server, 4000 * day, 7);              // The clock is years ahead.
-    week.Record(server, 5 * day, 7);                 //
-    week.Record(server, 5 * day + 2 * hour, 8);      // Summer time ends,
-    week.Record(server, 5 * day + 2 * hour + 7, 9);  // and the hour comes again.
-    week.Record(server, 6 * day, 11);                // The live recording is played last.
+    const auto recordDay = [&](std::int64_t number) {
+        week.Record(server, number * day);
+        week.Record(server, number * day - 3007);  // The daily correction sets the clock back.
+    };
+    recordDay(0);
+    week.Record(server, hour - ClipBeginTime);  // The clock is lost, and says 1970.
+    recordDay(1);
+    week.Record(server, day - 2507, 5);  // The end is sent again, with most pictures missing.
+    recordDay(3);
+    recordDay(2);                     // A gap is filled from the camera's memory.
+    week.Record(server, 4000 * day);  // The clock is years ahead.
+    recordDay(4);
+    week.Record(server, 4 * day + 2 * hour);      // Summer time ends,
+    week.Record(server, 4 * day + 2 * hour + 7);  // and the hour comes again.
+    recordDay(5);
+    recordDay(6);
 
-    const std::vector<std::int64_t> times = week.GetTimes();
+    std::vector<SmPicture> pictures;
+    for (const auto& second : week.GetPlayed()) pictures.insert(pictures.end(), second.begin(), second.end());
     const std::string source = server.DescribeSource("<name>gate</name>");
-    EXPECT_EQ(GetTimes(source), times);
-    CmTestPlayer player(source, {PropertyKeys::HasMotion});
-    std::vector<std::int64_t> backward;
-    for (auto status = player->MoveLast(); status == StatusSuccess; status = player->MovePrevious()) {
-        const auto record = player.Get();
-        const auto elements = ElementsOf(*record);
-        for (auto each = elements.rbegin(); each != elements.rend(); ++each)
-            backward.push_back((*each)->GetBeginTimeStamp());
-        ASSERT_LE(backward.size(), times.size());
+    CmTestPlayer player(DescribeDecoder(source));
+    ExpectBothWays(player, pictures);
+    using CmPeriod = std::pair<std::int64_t, std::int64_t>;
+    for (const auto& [column, margin] : {std::pair("Recording_Sequence", std::size_t{0}), {"Motion_Sequence", 1}}) {
+        SCOPED_TRACE(column);
+        std::vector<CmPeriod> periods;
+        for (const auto& second : week.GetPlayed())
+            periods.emplace_back(second[margin].time, margin == 0 ? second.back().time : second[3].time);
+        CmTestPlayer sequences(server.DescribeSource("<name>gate</name>", "column='" + std::string(column) + "'"));
+        ExpectBothWays(sequences, periods, [](const ImData& item) {
+            const auto& period = dynamic_cast<const ImSequenceInfoData&>(item);
+            return CmPeriod(period.GetSequenceBeginTimeStamp(), period.GetSequenceEndTimeStamp());
+        });
     }
-    EXPECT_EQ(backward, std::vector(times.rbegin(), times.rend()));
-    EXPECT_EQ(player.FindMotion().size(), 11 * 5);
-    for (const std::int64_t time : times) {
-        ASSERT_EQ(player->MoveTo(time, MoveToMode::Time), StatusSuccess);
-        const auto record = player.Get();
-        EXPECT_TRUE(record->GetBeginTimeStamp() <= time && time <= record->GetEndTimeStamp());
-    }
-
-    for (const bool isForward : {true, false}) {
-        CmTestPlayer motion(server.DescribeSource("<name>gate</name>", "column='Motion_Sequence'"));
-        std::vector<std::int64_t> begins;
-        for (auto status = isForward ? motion->MoveFirst() : motion->MoveLast(); status == StatusSuccess;
-             status = isForward ? motion->MoveNext() : motion->MovePrevious())
-            begins.push_back(motion.Get()->GetBeginTimeStamp());
-        if (!isForward) std::reverse(begins.begin(), begins.end());
-        EXPECT_EQ(begins, week.GetMotions());
-    }
-
-    const CmTemporaryFolder folder;
-    const std::string common = NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + DescribeTrack(source);
-    CmMKVExportToolkit film(DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" + common));
-    EXPECT_EQ(RunExport(film), StatusSuccess);
-    EXPECT_EQ(CountPictures(folder / "film.mkv"), times.size());
+    EXPECT_EQ(CmTestPlayer(source, {PropertyKeys::HasMotion}).FindMotion().size(), 3 * week.GetPlayed().size());
+    ExpectSearches(source, pictures);
+    ExpectFilm(source, pictures, -ClipBeginTime, ClipBeginTime);
     // The live recording is played after one that begins behind this span.
-    CmMKVExportToolkit part(DescribeExport(
-        "mkv", "<file>" + folder / "part.mkv" + "</file>" +
-                   NmExamples::DescribeSpan(ClipBeginTime + 5 * day, ClipBeginTime + 7 * day) + DescribeTrack(source)));
-    EXPECT_EQ(RunExport(part), StatusSuccess);
-    EXPECT_EQ(CountPictures(folder / "part.mkv"), 4 * 25);
-    CmQVStillImageExportToolkit images(DescribeExport(
-        "qvsi", "<codec_name>bitmap</codec_name><directory>" + folder / "images" + "</directory>" + common));
-    EXPECT_EQ(RunExport(images), StatusSuccess);
-    EXPECT_EQ(CountFiles(folder / "images"), times.size());
-    NmExamples::Export("qvks", NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + "<bank_path>" + folder / "case" +
-                                   "</bank_path><table><name>gate</name></table><signing recorded_signatures='include' "
-                                   "exported_signatures='generate'/><track>" +
-                                   source + "</track>");
-    std::vector<std::int64_t> exported = GetTimes(DescribeBankSource(folder / "case", "gate")), sorted = times;
-    std::sort(exported.begin(), exported.end());
-    std::sort(sorted.begin(), sorted.end());
-    EXPECT_EQ(exported, sorted);
+    ExpectFilm(source, pictures, 5 * day - hour, 7 * day);
+    ExpectExports(source, pictures);
 }
 
 // The host was restarted, and the camera sends its buffer again. Skipping what is repeated is up to the writer.

@@ -239,15 +239,15 @@ std::vector<CmTimeSlice> CmRecordReader::FindMotion(const SmFetchedRecords& fetc
     try {
         bool moved = false;
         // Motion that has begun by the start of the record was fetched with it.
-        for (auto after = media.GetBegin(); after < media.GetEnd(); after = motion.back().GetBegin()) {
+        for (auto after = media.GetBegin(); after < media.GetEnd(); after = mCursor->GetCurrentTimeStamp()) {
             if (!motion.empty() && motion.back().GetEnd() >= media.GetEnd()) break;
             if (!mCursor->MoveTo(motionId, after, SmMoveMode::After)) break;
             moved = true;
             // Another recording of the same time has its own motion.
             SmRecordRequest beside;
             mCursor->GetRecords({&mColumnIds.front(), 1}, {&beside, 1});
-            if (!beside.record || beside.record->GetTimeSlice() != media) break;
-            motion.push_back(mCursor->GetTimeSlice(motionId));
+            if (beside.record && beside.record->GetTimeSlice() == media)
+                motion.push_back(mCursor->GetTimeSlice(motionId));
         }
         if (moved) mCursor->MoveTo(GetPrimaryColumnId(), media.GetBegin(), SmMoveMode::AtOrBefore);
     } catch (const CmError&) {
