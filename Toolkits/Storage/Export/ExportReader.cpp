@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Storage/Source/RecordReader.h"
 
 using NmDatabase::CmRecord;
 using NmDatabase::SmRecordData;
@@ -94,6 +95,7 @@ bool CmExportReader::CallSource(const Call& call) {
 
 bool CmExportReader::Connect(const std::set<std::string>& properties) {
     mProperties = properties;
+    mProperties.insert(RecordBeginTime);
     return mSource->Connect(mProperties, mControl.isCancelled);
 }
 
@@ -148,7 +150,8 @@ std::set<std::string> CmExportReader::FindLostTables(const CmTimeSlice& span) {
 std::optional<SmExportItem> CmExportReader::Read(std::int64_t lastTime) {
     while (std::unique_ptr<ImData> data = Fetch()) {
         const CmTimeStamp begin(data->GetBeginTimeStamp());
-        mExpected.erase(begin);
+        const auto* const record = dynamic_cast<const ImUTCTimeProperty*>(data->GetProperty(RecordBeginTime));
+        mExpected.erase(record != nullptr ? CmTimeStamp(record->GetValue()) : begin);
         if (data->GetBeginTimeStamp() > lastTime) {
             mExpected.erase(mExpected.lower_bound(begin), mExpected.end());
             break;

@@ -351,7 +351,10 @@ TEST_F(StorageExport, NamesWhatWasDeletedBeforeItWasRead) {
     CmStorageConnection connection(server.GetServer());
     std::vector<std::string> archives;
     for (int first = 0; first < 40; first += 10) {
-        CmTestRecording(server, "gate").Add(MakePictures(first, first + 10));
+        CmClip pictures = MakePictures(first, first + 10);
+        // The packets of the first archive are later than their records.
+        for (SmClipPacket& each : pictures) each.time -= first == 0 ? 3 : 0;
+        CmTestRecording(server, "gate").Add(pictures);
         archives.push_back(connection->CreateLocalArchive("gate", {}));
     }
     connection->SetStickers({});  // Nothing is deleted before.

@@ -78,6 +78,10 @@ ImProperty* ReadHasMotion(const SmFetchedRecords& fetched, const CmRecord& media
                                              [&](const CmTimeSlice& motion) { return motion.Overlaps(slice); }));
 }
 
+ImProperty* ReadRecordBeginTime(const SmFetchedRecords&, const CmRecord& media) {
+    return new CmUTCTimeProperty(media.GetBeginTime().GetAsMilliseconds());
+}
+
 ImProperty* ReadExportDisallowed(const SmFetchedRecords&, const CmRecord& media) {
     return new CmBooleanProperty((media.GetFlags() & SmMediaRecordFlags::ExportDisallowed) != 0);
 }
@@ -95,6 +99,7 @@ constexpr SmStorageProperty StorageProperties[] = {
     {PropertyKeys::RecordedSignatures, RecordedSignatures, ForExport, ReadPayload<RecordedSignatures>},
     {PropertyKeys::ExportedSignatures, ExportedSignatures, ForExport, ReadPayload<ExportedSignatures>},
     {PropertyKeys::ExportDisallowed, Media, Mergeable | ForExport, ReadExportDisallowed},
+    {RecordBeginTime, Media, Mergeable, ReadRecordBeginTime},
     {PropertyKeys::MotionLevelGrid, MotionLevelGrid, None, ReadPayload<MotionLevelGrid>},
     {"Motion_Sequence", Motion, None, nullptr},
     {"Recording_Sequence", Sequence, Mergeable, nullptr},

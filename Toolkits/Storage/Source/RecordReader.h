@@ -19,6 +19,9 @@
 
 namespace NmToolkit {
 
+// An ImUTCTimeProperty for exports, with the start of the record. Its packets can have other times.
+inline constexpr char RecordBeginTime[] = "Record_Begin_Time";
+
 struct SmStorageProperty;
 struct SmFetchedRecords;
 
