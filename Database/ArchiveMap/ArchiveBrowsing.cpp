@@ -7,15 +7,6 @@ using NmThread::CmScopedCriticalSectionLock;
 using NmTimeStamp::CmTimeSlice;
 
 namespace NmDatabase {
-namespace {
-
-void AppendRanges(const CmArchiveTimeline::CmArchives& archives, const std::string& column,
-                  std::vector<CmTimeSlice>& ranges) {
-    for (const SmArchiveTable* const archive : archives)
-        if (const SmArchiveColumnRange* const range = archive->FindColumn(column)) ranges.push_back(range->GetRange());
-}
-
-}  // namespace
 
 NmThread::CmReadWriteLock& CmArchiveMap::AcquireBrowseLock(const std::string& liveName) {
     const CmScopedCriticalSectionLock lock(mLock);
@@ -76,7 +67,8 @@ SmWholeRecord CmArchiveMap::FindWholeRecord(const SmBrowsedColumn& column, const
 void CmArchiveMap::GetArchiveTimeRangesOfColumn(const std::string& liveName, const std::string& column,
                                                 CmSlices& ranges) const {
     const CmScopedCriticalSectionLock lock(mLock);
-    AppendRanges(FindLiveTable(liveName).timeline.GetAll(), column, ranges);
+    for (const SmArchiveTable* const archive : FindLiveTable(liveName).timeline.GetAll())
+        if (const SmArchiveColumnRange* const range = archive->FindColumn(column)) ranges.push_back(range->GetRange());
 }
 
 void CmArchiveMap::GetArchiveTimeRangesOfColumnExt(const std::string& liveName, const std::string& column,
@@ -88,12 +80,6 @@ void CmArchiveMap::GetArchiveTimeRangesOfColumnExt(const std::string& liveName, 
         outer.push_back(range->GetRange());
         inner.emplace_back(range->first.GetEnd(), range->last.GetBegin());
     }
-}
-
-void CmArchiveMap::GetArchiveTimeRangesOfColumnInTimeRange(const std::string& liveName, const std::string& column,
-                                                           const CmTimeSlice& range, CmSlices& ranges) const {
-    const CmScopedCriticalSectionLock lock(mLock);
-    AppendRanges(FindLiveTable(liveName).timeline.GetAroundOverlap(range), column, ranges);
 }
 
 void CmArchiveMap::GetArchiveTimeSlicesOfTable(const std::string& liveName, SmRangeSource source,
@@ -109,13 +95,6 @@ void CmArchiveMap::GetArchiveTimeSlicesOfTable(const std::string& liveName, SmRa
         }
     }
     for (const CmTablePtr& table : tablesToAsk) slices.push_back(table->GetStoredTimeSlice());
-}
-
-void CmArchiveMap::GetArchiveTimeSlicesInTimeRange(const std::string& liveName, SmRangeSource source,
-                                                   const CmTimeSlice& range, CmSlices& slices) const {
-    CmSlices all;
-    GetArchiveTimeSlicesOfTable(liveName, source, all);
-    for (const CmTimeSlice& slice : CmArchiveTimeline::SelectSlicesAround(all, range)) slices.push_back(slice);
 }
 
 }  // namespace NmDatabase

@@ -96,16 +96,12 @@ public:
     // The options are SmSelectTables bits. Archives come before their live table.
     SmArchiveTableSelection SelectArchiveTables(const CmTable& table, std::uint16_t options) const;
 
-    // These append to their results. CmArchiveTimeline says which archives are around a range.
+    // These append to their results.
     void GetArchiveTimeRangesOfColumn(const std::string& liveName, const std::string& column, CmSlices& ranges) const;
     // An inner range runs from the end of the first record to the start of the last.
     void GetArchiveTimeRangesOfColumnExt(const std::string& liveName, const std::string& column, CmSlices& outer,
                                          CmSlices& inner) const;
-    void GetArchiveTimeRangesOfColumnInTimeRange(const std::string& liveName, const std::string& column,
-                                                 const CmTimeSlice& range, CmSlices& ranges) const;
     void GetArchiveTimeSlicesOfTable(const std::string& liveName, SmRangeSource source, CmSlices& slices) const;
-    void GetArchiveTimeSlicesInTimeRange(const std::string& liveName, SmRangeSource source, const CmTimeSlice& range,
-                                         CmSlices& slices) const;
 
     // --- The archives of one bank ---
 

@@ -157,37 +157,4 @@ void CmArchiveTimeline::OrderForPlaying() {
         if (AreCopies(recorded[i - 1], recorded[i])) recorded[i]->place = recorded[i - 1]->place;
 }
 
-CmArchiveTimeline::CmArchives CmArchiveTimeline::GetAroundOverlap(const CmTimeSlice& range) const {
-    CmArchives result;
-    std::size_t i = FindFirstReaching(range.GetBegin());
-    if (i == mArchives.size() || !mArchives[i]->slice.Overlaps(range)) return result;
-    if (i > 0 && range.GetBegin() < mArchives[i]->slice.GetBegin()) result.push_back(mArchives[i - 1]);
-    for (; i < mArchives.size(); ++i) {
-        result.push_back(mArchives[i]);
-        const CmTimeSlice& slice = mArchives[i]->slice;
-        if (!slice.Overlaps(range) || range.GetEnd() <= slice.GetEnd()) break;
-    }
-    return result;
-}
-
-std::vector<CmTimeSlice> CmArchiveTimeline::SelectSlicesAround(const std::vector<CmTimeSlice>& slices,
-                                                               const CmTimeSlice& range) {
-    if (slices.empty()) return {};
-    if (slices.back().GetBegin() <= range.GetBegin()) return {slices.back()};
-    std::vector<CmTimeSlice> result;
-    bool started = false;
-    for (const CmTimeSlice& slice : slices) {
-        if (!started && slice.GetEnd() < range.GetBegin()) {
-            result.assign(1, slice);
-            continue;
-        }
-        const bool overlaps = slice.Overlaps(range);
-        if (overlaps && !started && slice.GetBegin() <= range.GetBegin()) result.clear();
-        started = true;
-        result.push_back(slice);
-        if (!overlaps) break;
-    }
-    return result;
-}
-
 }  // namespace NmDatabase

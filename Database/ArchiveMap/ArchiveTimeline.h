@@ -44,14 +44,6 @@ public:
     const SmTablePlace& GetPlaceOfLive() const { return mLivePlace; }
     bool IsCovered(std::size_t recording, CmTimeStamp time) const;
 
-    // --- The archives that meet a range, with a neighbour at each end of the range that no archive covers ---
-
-    // If the range meets no archive, the result is empty.
-    CmArchives GetAroundOverlap(const CmTimeSlice& range) const;
-    // This one takes the archives' slices, and also returns the neighbours of a range that meets none.
-    static std::vector<CmTimeSlice> SelectSlicesAround(const std::vector<CmTimeSlice>& slices,
-                                                       const CmTimeSlice& range);
-
 private:
     struct SmRecording {
         CmTimeStamp age;  // That of its first table.

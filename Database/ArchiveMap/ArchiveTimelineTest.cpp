@@ -190,30 +190,6 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
     }
 }
 
-TEST_F(ArchiveTimeline, AddsTheNeighboursOfARange) {
-    AddThreeWithGaps();
-    std::vector<CmTimeSlice> slices;
-    for (const SmArchiveTable* const archive : mTimeline.GetAll()) slices.push_back(archive->slice);
-    const struct {
-        const char* name;
-        CmTimeSlice range;
-        const char* aroundOverlap;
-        const char* around;
-    } cases[] = {{"InsideOne", Slice(320, 330), "b", "bc"},
-                 {"BeginsInAGap", Slice(250, 330), "ab", "abc"},
-                 {"EndsInAGap", Slice(150, 250), "ab", "ab"},
-                 {"InAGap", Slice(220, 230), "", "ab"},
-                 {"AfterTheNewestBegin", Slice(550, 900), "c", "c"}};
-    for (const auto& c : cases) {
-        std::string aroundOverlap, around;
-        for (const SmArchiveTable* const archive : mTimeline.GetAroundOverlap(c.range)) aroundOverlap += archive->name;
-        for (const CmTimeSlice& slice : CmArchiveTimeline::SelectSlicesAround(slices, c.range))
-            around += mTimeline.GetOverlapping(slice).at(0)->name;
-        EXPECT_EQ(aroundOverlap, c.aroundOverlap) << c.name;
-        EXPECT_EQ(around, c.around) << c.name;
-    }
-}
-
 TEST(GetTimeAgo, DoesNotWrapIntoTheFuture) {
     EXPECT_EQ(GetTimeAgo(NmTimeStamp::CmTimeSpan::FromMinutes(INT32_MAX)),
               CmTimeStamp(NmTimeStamp::SmStampKind::Minimum));

@@ -473,32 +473,36 @@ TEST_P(Engine, RangesAndDataFilesIncludeTheArchives) {
     db->Public_CloseTable(table);
 }
 
-TEST_P(Engine, RangesAroundATimeIncludeTheLiveTableIfItIsNearest) {
+TEST_P(Engine, RangesWithinATimeIncludeTheOtherSideOfItsGaps) {
     using CmSlice = NmTimeStamp::CmTimeSlice;
     const auto slice = [](int begin, int end) { return CmSlice(TimeOfRecord(begin), TimeOfRecord(end)); };
-    db.Record("Gate", "a", 0, 5);
-    db.Record("Gate", "a", 10, 20);
-    const CmSlice archived = slice(0, 5), own = slice(10, 20);
+    // The clock was set back before the third recording.
+    const std::vector<CmSlice> recorded{slice(0, 5), slice(10, 15), slice(20, 50), slice(30, 35), slice(60, 65)};
+    for (const auto& [begin, end] : {std::pair(0, 5), {10, 15}, {30, 35}, {20, 50}, {60, 65}})
+        db.Record("Gate", "a", begin, end);
     const struct {
         const char* name;
-        const char* column;
         CmSlice range;
-        std::vector<CmSlice> expected;
-    } cases[] = {
-        {"InsideTheArchive", MediaColumnName, slice(1, 2), {archived}},
-        {"InTheGap", "", slice(6, 7), {archived, own}},
-        {"MissingColumn", MotionLevelGridColumnName, slice(0, 30), {}},
-        {"OverlappingTheTable", "", slice(4, 15), {archived, own}},
-        {"AfterTheTable", "", slice(30, 40), {own}},
-    };
+        std::vector<std::size_t> expected;
+    } cases[] = {{"InsideAnArchive", slice(1, 2), {0}},     {"InAGap", slice(6, 7), {0, 1}},
+                 {"BeginsInAGap", slice(7, 12), {0, 1}},    {"EndsInAGap", slice(12, 17), {1, 2}},
+                 {"BehindAShortOne", slice(40, 45), {2}},   {"AcrossAll", slice(3, 70), {0, 1, 2, 3, 4}},
+                 {"BeforeTheTable", slice(52, 55), {2, 4}}, {"AfterTheTable", slice(70, 80), {4}}};
     const CmTablePtr table = db->Public_OpenTable("Gate");
-    for (const auto& c : cases) {
-        std::vector<CmSlice> ranges;
-        const bool found =
-            db->Public_GetTimeRangesOfColumnInTimeRange(*table, c.column, SmRangeSource::Columns, c.range, ranges);
-        EXPECT_EQ(ranges, c.expected) << c.name;
-        EXPECT_EQ(found, !ranges.empty() && ranges.back() == own) << c.name;
-    }
+    for (const char* const column : {"", static_cast<const char*>(MediaColumnName)})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(std::string(c.name) + column);
+            std::vector<CmSlice> ranges, expected;
+            for (const std::size_t each : c.expected) expected.push_back(recorded[each]);
+            const bool found =
+                db->Public_GetTimeRangesOfColumnInTimeRange(*table, column, SmRangeSource::Columns, c.range, ranges);
+            EXPECT_EQ(ranges, expected);
+            EXPECT_EQ(found, expected.back() == recorded.back());
+        }
+    std::vector<CmSlice> ranges;
+    EXPECT_FALSE(db->Public_GetTimeRangesOfColumnInTimeRange(*table, MotionLevelGridColumnName, SmRangeSource::Columns,
+                                                             slice(0, 70), ranges));
+    EXPECT_THAT(ranges, IsEmpty());
     db->Public_CloseTable(table);
 }
 

@@ -7,8 +7,23 @@
 
 using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
+namespace {
+
+// Returns the range. Where it begins or ends in a gap, it is extended to the slice on the far side of that gap.
+CmTimeSlice ReachAcrossGaps(const CmTimeSlice& range, const std::vector<CmTimeSlice>& slices) {
+    CmTimeStamp begin(NmTimeStamp::SmStampKind::Minimum), end(NmTimeStamp::SmStampKind::Maximum);
+    for (const CmTimeSlice& each : slices) {
+        if (each.GetBegin() <= range.GetBegin()) begin = std::max(begin, std::min(each.GetEnd(), range.GetBegin()));
+        if (each.GetEnd() >= range.GetEnd()) end = std::min(end, std::max(each.GetBegin(), range.GetEnd()));
+    }
+    return {begin, end};
+}
+
+}  // namespace
 
 // --- Buffered records ---
 
@@ -61,21 +76,11 @@ bool CmTableArchives::GetTimeRangesOfColumn(CmTable& table, const std::string& c
 
 bool CmTableArchives::GetTimeRangesOfColumnInTimeRange(CmTable& table, const std::string& column, SmRangeSource source,
                                                        const CmTimeSlice& range, CmTimeSlices& ranges) {
-    const CmScopedCriticalSectionLock noSplit(table.GetLock());
-    ranges.clear();
-    if (column.empty())
-        mMap.GetArchiveTimeSlicesInTimeRange(table.GetName(), source, range, ranges);
-    else
-        mMap.GetArchiveTimeRangesOfColumnInTimeRange(table.GetName(), column, range, ranges);
-    const std::optional<CmTimeSlice> own = table.FindRange(column, source);
-    if (!own) return false;
-
-    // Before `range`, the live table's own time range is nearer than that of any archive.
-    if (column.empty() && !ranges.empty() && range.GetBegin() > std::max(ranges.back().GetEnd(), own->GetEnd()))
-        ranges.pop_back();
-    const bool wanted = ranges.empty() || range.Overlaps(*own) || range.GetEnd() > ranges.back().GetEnd();
-    if (wanted) ranges.push_back(*own);
-    return wanted;
+    const bool hasOwn = GetTimeRangesOfColumn(table, column, source, ranges);
+    const CmTimeSlice reach = ReachAcrossGaps(range, ranges);
+    const bool isOwnNear = hasOwn && ranges.back().Overlaps(reach);
+    std::erase_if(ranges, [&](const CmTimeSlice& each) { return !each.Overlaps(reach); });
+    return isOwnNear;
 }
 
 bool CmTableArchives::GetTimeRangesOfColumnExt(CmTable& table, const std::string& column, CmTimeSlices& ranges,

@@ -32,7 +32,8 @@ public:
     // These replace `ranges` by those of the archives and then the live table's own, and return true if the latter was
     // added. An empty column name stands for the whole table. A column that is missing or fails is left out.
     bool GetTimeRangesOfColumn(CmTable& table, const std::string& column, SmRangeSource source, CmTimeSlices& ranges);
-    // The result includes the nearest range on each side of `range`.
+    // The result has the ranges that overlap `range`. Where that begins or ends in a gap, it also has the one on the
+    // far side of the gap.
     bool GetTimeRangesOfColumnInTimeRange(CmTable& table, const std::string& column, SmRangeSource source,
                                           const CmTimeSlice& range, CmTimeSlices& ranges);
     // An inner range runs from the end of the first record to the start of the last.
