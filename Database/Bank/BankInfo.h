@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "Primitives/File/Directory.h"
 
@@ -32,6 +33,8 @@ struct SmBankStatus {
     bool available = false;
     bool hasError = false;
     bool attemptEnded = false;
+    // Their recordings in this bank cannot be played, because the cameras are recorded in another one. Not sent.
+    std::vector<std::string> hiddenTables = {};
 };
 
 }  // namespace NmDatabase

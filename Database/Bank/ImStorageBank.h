@@ -114,8 +114,10 @@ public:
                                                     SmRegisterTable registerTable) = 0;
     // Opens a table folder without registering it, and throws if it is damaged.
     virtual std::shared_ptr<CmTableBank> CreateTableBankFromRepair(const std::string& name) = 0;
-    // Opens a table folder that nobody may change through this table bank, without registering it.
-    virtual std::shared_ptr<CmTableBank> OpenTableBankForReading(const std::string& name) = 0;
+    // Opens a table folder that nobody may change through this table bank, without registering it. The table can have
+    // another name than its folder.
+    virtual std::shared_ptr<CmTableBank> OpenTableBankForReading(const std::string& folder,
+                                                                 const std::string& name) = 0;
     // Registers a table bank that this bank has opened.
     virtual void AttachTableBank(std::shared_ptr<CmTableBank> tableBank) = 0;
     // Both destroy the table's column banks. RemoveTableBank also deletes its folder.

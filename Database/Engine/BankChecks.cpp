@@ -50,9 +50,11 @@ std::vector<SmBankDiskSpace> CmBankOperations::CheckBanks(SmLateBanks late) {
     for (const SmBankDiskSpace& each : banks) {
         const CmDirectory& directory = each.bank->GetDirectory();
         mRepair.RepairBank(directory);
-        if (each.bank->IsWritable() && each.availableSpace >= SizeOfTable &&
+        if ((!each.bank->IsWritable() || each.availableSpace >= SizeOfTable) &&
             !mContext.waitingTables.GetTables(directory, SmTableWait::ForDisk).empty())
-            (void)mRecoveries.Start(directory, [this, bank = each.bank] { RecoverTables(*bank); });
+            (void)mRecoveries.Start(directory, [this, bank = each.bank] {
+                bank->IsWritable() ? RecoverTables(*bank) : PlayWaitingTables(*bank);
+            });
         if (each.bank->IsWritable() && !mContext.archiveMap.GetDeletedCameras(directory).empty())
             (void)mRecoveries.Start(directory, [this, bank = each.bank] { DeleteCamerasOf(*bank); });
     }

@@ -98,7 +98,7 @@ public:
     // Call it after a failure. Banks that cannot be reached are taken out of use until they return.
     void Public_CheckBankAvailability() { mBanks.CheckBankAvailability(); }
     std::vector<std::string> Public_ListBanks() { return mContext.banks.ListBankPaths(); }
-    std::vector<SmBankStatus> Public_ListBankStatus() { return mContext.banks.GetBankStatusList(); }
+    std::vector<SmBankStatus> Public_ListBankStatus() { return mQueries.ListBankStatus(); }
     // These three return false or an empty string if there is no such bank.
     bool Public_HasTables(const CmDirectory& directory) {
         return mContext.tables.HasTablesInDirectory(Locate(directory));

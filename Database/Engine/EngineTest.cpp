@@ -1551,10 +1551,10 @@ TEST_P(Engine, ABankThatReturnsBringsItsRecordingsBackAsArchives) {
     StartFromDocument({"b"});
     db.Record("Gate", "b", 4, 6);
 
-    // The files of a read-only bank stay as they are.
+    // The files of a read-only bank stay as they are. The live table is played last.
     StartFromDocument({"a", "b"}, /*lastIsReadOnly=*/true);
     EXPECT_THAT(takeReports(), ElementsAre(SmSeverity::Error));
-    EXPECT_EQ(db.Read("Gate"), Numbers(0, 4));
+    EXPECT_THAT(db.Read("Gate"), ElementsAre(4, 5, 0, 1, 2, 3));
 
     StartFromDocument({"a", "b"});
     EXPECT_THAT(takeReports(), ElementsAre(SmSeverity::Warning));
@@ -1586,8 +1586,13 @@ TEST_P(Engine, ACameraWhoseDiskCannotBeWrittenIsRecordedElsewhere) {
     StartFromDocument({"b", "a"}, /*lastIsReadOnly=*/true);
     const CmTablePtr played = db->Public_OpenTableToPlay("Gate");
     EXPECT_EQ(FailureOf([&] { db.Record("Gate", "b", 4, 6); }), "no error");
-    EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 4, 5));
     db->Public_CloseTable(played);
+    const auto getHidden = [&] { return db->Public_ListBankStatus().at(1).hiddenTables; };
+    EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 4, 5));
+    EXPECT_THAT(getHidden(), ElementsAre("Gate"));
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
+    EXPECT_THAT(getHidden(), IsEmpty());
     StartFromDocument({"b", "a"});
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
     EXPECT_EQ(FailureOf([&] { db.Record("Gate", "b", 6, 8); }), "no error");

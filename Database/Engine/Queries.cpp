@@ -71,6 +71,17 @@ SmTableConfiguration CmQueries::GetConfigurationOfTable(const std::string& name)
     });
 }
 
+std::vector<SmBankStatus> CmQueries::ListBankStatus() const {
+    std::vector<SmBankStatus> banks = mContext.banks.GetBankStatusList();
+    for (SmBankStatus& bank : banks)
+        for (const auto& each : mContext.waitingTables.GetTables(bank.directory, SmTableWait::ForDisk)) {
+            const CmTablePtr played = mContext.tables.FindTable(each.first);
+            if (!played || CmDirectory(played->GetParentPath()) != bank.directory)
+                bank.hiddenTables.push_back(each.first);
+        }
+    return banks;
+}
+
 bool CmQueries::BankHasData(const CmDirectory& directory) const {
     const ImStorageBank* const bank = mContext.banks.FindBankByDirectory(directory);
     if (bank == nullptr) return false;

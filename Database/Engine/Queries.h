@@ -5,6 +5,7 @@
 
 #include <list>
 #include <string>
+#include <vector>
 
 #include "Database/Engine/EngineContext.h"
 #include "Database/Engine/TableRequests.h"
@@ -25,6 +26,7 @@ public:
     CmDataFiles GetDataFilesOfTable(const CmTable& table, const NmTimeStamp::CmTimeSlice& slice);
     SmTableConfiguration GetConfigurationOfTable(const std::string& name);
 
+    std::vector<SmBankStatus> ListBankStatus() const;
     bool BankHasData(const NmFile::CmDirectory& directory) const;
     SmBankDiskUsage GetBankDiskUsage(const NmFile::CmDirectory& directory) const;
     std::list<SmFilesystemDiskUsage> BuildFilesystemDiskUsage() const;

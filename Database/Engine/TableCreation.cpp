@@ -148,10 +148,11 @@ CmTablePtr CmTableLifeCycle::RegisterNewTable(std::unique_ptr<CmTable>&& table) 
     }
     if (!played) return registered;
     played->ReleaseAndDeactivate();
+    mContext.waitingTables.Add(played->GetParentPath(), name, {.wait = SmTableWait::ForDisk});
     played->PostEvent(SmEventId::BankLoadingProgress, SmSeverity::Warning,
                       "The table '" + name + "' is now recorded in the bank '" + registered->GetParentPath() +
                           "', because the disk of '" + played->GetParentPath() +
-                          "' cannot be written. The last recordings there can be played again when it can.");
+                          "' cannot be written. A disk check brings back the last recordings there.");
     return registered;
 }
 

@@ -120,12 +120,11 @@ bool CmBankOperations::GiveUpName(ImStorageBank& bank, CmTable& table, const CmT
     } catch (const CmError& error) {
         Attempt([&] { bank.DetachTableBank(name); });
         // The disk checks repeat the attempt.
-        if (bank.IsWritable())
-            mContext.waitingTables.Add(bank.GetDirectory(), name,
-                                       {.wait = SmTableWait::ForDisk, .failures = failures + 1});
+        mContext.waitingTables.Add(bank.GetDirectory(), name, {.wait = SmTableWait::ForDisk, .failures = failures + 1});
         if (failures == 0)
             post(SmSeverity::Error, "Those in '" + bank.GetPath() +
-                                        "' cannot be played, but their files are kept!\n\n" + error.GetDescription());
+                                        "' cannot become an archive yet, but their files are kept!\n\n" +
+                                        error.GetDescription());
         return false;
     }
 }
@@ -147,18 +146,30 @@ void CmBankOperations::DeleteDuplicate(ImStorageBank& bank, const CmTable& table
 void CmBankOperations::PlayWaitingTables(ImStorageBank& bank) {
     const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(bank.GetDirectory()));
     for (const auto& each : mContext.waitingTables.GetTables(bank.GetDirectory(), SmTableWait::ForDisk)) {
-        const std::string& name = each.first;
+        const std::string& folder = each.first;
         // A folder that has been moved aside belongs to its repair.
-        if (IsRepairName(name) || mContext.tables.HasTable(name)) continue;
+        if (IsRepairName(folder)) continue;
+        const CmTablePtr other = mContext.tables.FindTable(folder);
+        if (other && (bank.IsWritable() || !other->IsLiveTable() || bank.IsAtDirectory(other->GetParentPath())))
+            continue;
+        // If the camera is recorded in another bank by now, this is an archive whose folder cannot be renamed.
+        const std::string name = other ? mContext.tables.GetUniqueLocalTableName(folder) : folder;
         Attempt([&] {
-            std::unique_ptr<CmTable> table = mContext.CreateTable(bank.OpenTableBankForReading(name));
+            std::unique_ptr<CmTable> table = mContext.CreateTable(bank.OpenTableBankForReading(folder, name));
             if (!table->IsLiveTable()) return;  // Retention would take it for an archive that it can delete.
-            table->PlayOnly();
+            if (other)
+                table->SetArchiveSource(folder);
+            else
+                table->PlayOnly();
             SmRepairInfo unwatched;
             table->RefreshColumnBanks(unwatched);
             const CmScopedCriticalSectionLock lock(mContext.mainLock);
-            if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) == &bank && !mContext.tables.HasTable(name))
-                mContext.tables.AddTable(name, std::move(table));
+            if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank || mContext.tables.HasTable(name))
+                return;
+            const CmTablePtr added = mContext.tables.AddTable(name, std::move(table));
+            if (!other) return;
+            mContext.archiveMap.AddArchiveTableFromColumnBanks(folder, added);
+            mContext.waitingTables.Remove(bank.GetDirectory(), folder);
         });
     }
 }

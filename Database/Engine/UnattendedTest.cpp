@@ -219,6 +219,24 @@ TEST_P(RealDisk, ThatHasBecomeReadOnlyIsPlayedAndRecordsAgainLater) {
     }
 }
 
+TEST_P(RealDisk, ThatHasBecomeReadOnlyIsPlayedWhileItsCameraIsRecordedElsewhere) {
+    if (!IsInNamespace("-Urm")) return;
+    CmDisk disk(db.GetPath("a"));
+    Start();
+    db.Record("Gate", "a", 0, 3);
+    db.Stop();
+    disk.SetReadOnly(true);
+    Start();
+    db.Record("Gate", "b", 3, 6);
+    for (const bool isReadOnly : {true, false}) {
+        SCOPED_TRACE(isReadOnly);
+        disk.SetReadOnly(isReadOnly);
+        db->CheckDiskUsage();
+        db.RunRepairs();
+        EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
+    }
+}
+
 TEST_P(RealDisk, ThatBecomesReadOnlyWhileTheServerRunsIsReportedAndPlayed) {
     Start();
     db.Record("Gate", "a", 0, 3);

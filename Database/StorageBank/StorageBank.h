@@ -63,7 +63,7 @@ public:
     LoadedTableEntry OpenTableBankForRepair(const std::string& name, SmRepairInfo* repairInfo,
                                             SmRegisterTable registerTable) override;
     std::shared_ptr<CmTableBank> CreateTableBankFromRepair(const std::string& name) override;
-    std::shared_ptr<CmTableBank> OpenTableBankForReading(const std::string& name) override;
+    std::shared_ptr<CmTableBank> OpenTableBankForReading(const std::string& folder, const std::string& name) override;
     void AttachTableBank(std::shared_ptr<CmTableBank> tableBank) override;
     void DetachTableBank(const std::string& name) override;
     void RemoveTableBank(const std::string& name) override;

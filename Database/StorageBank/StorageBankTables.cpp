@@ -94,8 +94,9 @@ std::shared_ptr<CmTableBank> CmStorageBank::CreateTableBankFromRepair(const std:
     }
 }
 
-std::shared_ptr<CmTableBank> CmStorageBank::OpenTableBankForReading(const std::string& name) {
-    auto table = std::make_shared<CmTableBank>(mShared, name, /*writable=*/false);
+std::shared_ptr<CmTableBank> CmStorageBank::OpenTableBankForReading(const std::string& folder,
+                                                                    const std::string& name) {
+    auto table = std::make_shared<CmTableBank>(mShared, name, /*writable=*/false, folder);
     table->OpenExisting(/*writable=*/false, nullptr);
     ApplyTablePassword(*table);
     return table;

@@ -12,8 +12,12 @@ using NmThread::CmScopedPlainLock;
 
 namespace NmDatabase {
 
-CmTableBank::CmTableBank(std::shared_ptr<SmSharedBankState> bank, std::string name, bool writable)
-    : mBank(std::move(bank)), mName(std::move(name)), mWritable(writable) {
+CmTableBank::CmTableBank(std::shared_ptr<SmSharedBankState> bank, std::string name, bool writable,
+                         const std::string& folder)
+    : mBank(std::move(bank)),
+      mName(std::move(name)),
+      mFolderName(folder.empty() ? mName : folder),
+      mWritable(writable) {
     CheckTableName(mName);
 }
 

@@ -49,15 +49,17 @@ public:
     using CmTimeStamp = NmTimeStamp::CmTimeStamp;
     using CmMetaData = std::map<std::string, std::string>;
 
-    // Creates a closed table bank that is not registered. Throws if the name fails CheckTableName.
-    CmTableBank(std::shared_ptr<SmSharedBankState> bank, std::string name, bool writable);
+    // Creates a closed table bank that is not registered. Throws if the name fails CheckTableName. The folder has the
+    // same name unless another one is given.
+    CmTableBank(std::shared_ptr<SmSharedBankState> bank, std::string name, bool writable,
+                const std::string& folder = {});
     CmTableBank(const CmTableBank&) = delete;
     CmTableBank& operator=(const CmTableBank&) = delete;
 
     // --- Identity ---
 
     const std::string& GetName() const { return mName; }
-    NmFile::CmDirectory GetDirectory() const override { return mBank->directory + mName; }
+    NmFile::CmDirectory GetDirectory() const override { return mBank->directory + mFolderName; }
     std::string GetPath() const { return GetDirectory().GetPath(); }
     // A table of a read-only bank holds its folder while it is open; see FollowedFolder.h. In other banks, these do
     // nothing.
@@ -279,7 +281,7 @@ private:
                             SmReplacement replacement = SmReplacement::Durable) NM_REQUIRES(place.mFileLock);
 
     const std::shared_ptr<SmSharedBankState> mBank;
-    const std::string mName;
+    const std::string mName, mFolderName;
     std::atomic<bool> mWritable;
     CmFollowedFolder mFolder;
     mutable NmThread::CmPlainLock mFileLock;

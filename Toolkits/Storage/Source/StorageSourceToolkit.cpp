@@ -75,8 +75,11 @@ public:
 
     std::set<std::string> GetMissingBanks() {
         std::set<std::string> paths;
-        for (const SmBankStatus& bank : (*mConnection)->GetSession().ListBankStatus())
-            if (!bank.available) paths.insert(bank.directory.GetPath());
+        for (const SmBankStatus& bank : (*mConnection)->GetSession().ListBankStatus()) {
+            const bool isHidden = std::ranges::find_first_of(mSettings.tableNames, bank.hiddenTables,
+                                                             NmCommon::EqualsNoCase) != mSettings.tableNames.end();
+            if (!bank.available || isHidden) paths.insert(bank.directory.GetPath());
+        }
         return paths;
     }
 
