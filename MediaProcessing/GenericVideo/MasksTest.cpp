@@ -126,6 +126,9 @@ INSTANTIATE_TEST_SUITE_P(
                                      clip[5].followsLoss = true;
                                  },
                                  {Left, Left, Left, Left, Left, Whole, Whole, Right, Right, Right, Right}},
+                    SmDamageCase{"DroppedParameterSets",
+                                 [](CmMaskedClip& clip) { clip[4].followsLoss = true; },
+                                 {Left, Left, Left, Left, Whole, Whole, Whole, Whole, Right, Right, Right, Right}},
                     SmDamageCase{"LostPacketUnderTheSameMask",
                                  [](CmMaskedClip& clip) {
                                      clip.erase(clip.begin() + 6);

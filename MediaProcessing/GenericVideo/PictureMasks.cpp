@@ -35,7 +35,9 @@ std::uint64_t CmPictureMasks::Add(const CmRawVideoByteDataAccess& packet, CmShar
     const bool isIncomplete =
         HasGap(std::exchange(mLastSequenceNumber, packet.sequenceNumber), packet.sequenceNumber) ||
         (notes && notes->followsLoss);
-    if (!packet.IsKeyFrame() && !mPackets.empty())
+    if (packet.IsKeyFrame())
+        damage = notes && notes->followsLoss ? SmDamage::Corrupt : SmDamage::None;  // It lacks its parameter sets.
+    else if (!mPackets.empty())
         damage = std::max(mPackets.back().damage, isIncomplete ? SmDamage::Lost : SmDamage::None);
     CmSharedMaskGrid mask = notes ? notes->mask : nullptr;
     // Some sources make a new grid for each packet.

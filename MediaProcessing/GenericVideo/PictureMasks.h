@@ -6,8 +6,8 @@
 //
 // What is missing in a picture is filled from earlier ones, up to the next sound key frame. Where packets were lost,
 // such a picture is hidden as a whole if its mask differs from those of the pictures from which it may have been
-// filled, or lies over them in another way. Where data is corrupt, a codec may also put the hidden parts somewhere
-// else, so the picture is hidden as a whole if there is any mask.
+// filled, or lies over them in another way. Where data is corrupt, or parameter sets were lost, a codec may also put
+// the hidden parts somewhere else, so the picture is hidden as a whole if there is any mask.
 //
 // Not thread-safe.
 #pragma once

@@ -3,10 +3,14 @@
 #include <Ostrakit/PropertyKeys.h>
 
 #include <algorithm>
+#include <functional>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
 #include "Primitives/Thread/DebugLine.h"
 #include "Toolkits/Framework/Data/Packets.h"
 #include "Toolkits/Framework/Data/SharedData.h"
@@ -17,6 +21,7 @@
 namespace NmToolkit {
 namespace {
 
+using namespace NmMediaProcessing;
 using CmLock = NmThread::CmScopedPlainLock;
 
 constexpr std::uint64_t MaximumGroupLength = 1000;
@@ -28,9 +33,17 @@ constexpr std::uint64_t RoomForDecodedPictures = 4;
 
 struct SmMediaFacts {
     std::uint64_t size = 0;
-    bool startsGroup = false;  // All media does, except a video packet without the key flag.
-    bool isVideo = false;      // A packet, or a vector that begins with one.
+    bool startsGroup = false;       // All media does, except a video packet without the key flag.
+    bool isVideo = false;           // A packet, or a vector that begins with one.
+    std::size_t parameterSets = 0;  // A hash, or 0 if there are none.
 };
+
+std::size_t HashParameterSets(const SmStreamPacketHeader& header) {
+    const std::uint32_t codec = CmGenericVideoStreamDataPacket(header.packet, header.packetLength).GetCodec();
+    const SmParameterSets sets = ReadParameterSets(codec, {header.payload, header.payloadLength});
+    if (!sets.areComplete || sets.content.empty()) return 0;
+    return std::hash<std::string_view>()({reinterpret_cast<const char*>(sets.content.data()), sets.content.size()});
+}
 
 std::uint64_t GetPixelSize(const ImImage& picture) {
     const std::uint32_t format = picture.GetColorFormat();
@@ -59,8 +72,9 @@ SmMediaFacts Examine(const ImMediaData& media) {
     const std::uint64_t size = media.GetDataSize();
     if (const auto* const picture = size == 0 ? dynamic_cast<const ImImage*>(&media) : nullptr)
         return {GetPixelSize(*picture) / RoomForDecodedPictures, /*startsGroup=*/true};
-    const NmMediaProcessing::SmStreamPacketHeader header(media.GetDataPointer(), size);
-    return {size, !header.IsVideo() || header.keyFrame, header.IsVideo()};
+    const SmStreamPacketHeader header(media.GetDataPointer(), size);
+    return {size, !header.IsVideo() || header.keyFrame, header.IsVideo(),
+            header.keyFrame ? HashParameterSets(header) : 0};
 }
 
 }  // namespace
@@ -85,8 +99,10 @@ void CmForkQueue::Push(std::unique_ptr<ImData> item) {
     CmWakeUps wakeUps;
     const CmLock lock(mLock);
     const SmPosition before = GetEnd();
+    if (facts.parameterSets != 0) mParameterSets = facts.parameterSets;
     (media != nullptr ? mMedia : mOther)
-        .entries.push_back({before.index + 1, facts.size, facts.startsGroup, facts.isVideo, std::move(shared), mMasks});
+        .entries.push_back({before.index + 1, facts.size, facts.startsGroup, facts.isVideo, facts.parameterSets != 0,
+                            mParameterSets, std::move(shared), mMasks});
     mSize += facts.size;
     if (facts.startsGroup) mGroupStart = before;
     const bool keepsGroup = mSettings.bufferCurrentGOP && !facts.startsGroup && mGroupStart;
@@ -166,6 +182,7 @@ void CmForkQueue::Join(CmReader& reader, SmJoin how) {
         reader.mPosition = {mMedia.dropped + mOther.dropped, mMedia.dropped, mOther.dropped};
     reader.mPreambleEnd = GetEnd().index;
     reader.mHasMissedMedia = false;
+    reader.mParameterSets = 0;
     reader.mFailures = mFailures;
 }
 
@@ -193,7 +210,10 @@ std::unique_ptr<ImData> CmForkQueue::Read(CmReader& reader, const NmThread::CmDe
                 std::erase(mWaiting, &reader);
             }
             isPreamble = entry.index <= reader.mPreambleEnd;
-            followsLoss = entry.isVideo && std::exchange(reader.mHasMissedMedia, false) && !entry.startsGroup;
+            if (entry.hasParameterSets) reader.mParameterSets = entry.parameterSets;
+            const bool lacksSets = reader.mParameterSets != 0 && reader.mParameterSets != entry.parameterSets;
+            const bool hasMissedMedia = entry.isVideo && std::exchange(reader.mHasMissedMedia, false);
+            followsLoss = entry.startsGroup ? entry.isVideo && lacksSets : hasMissedMedia;
             masks = mMasks;
         }
         result = UpdateMask(std::unique_ptr<ImData>(entry.item->Clone()), entry.masks, masks);

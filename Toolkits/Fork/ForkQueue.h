@@ -9,7 +9,8 @@
 // the new mask instead, and leaves out pictures into which the old one was drawn.
 //
 // Pictures may depend on media that a reader has missed, and not every camera numbers its packets. So the next video
-// packet gets the property FollowsLoss, unless it is a key frame.
+// packet gets the property FollowsLoss, unless it is a key frame. A key frame gets it if it needs parameter sets that
+// the reader has missed, because some cameras send them only once.
 //
 // Thread-safe. The lock is never held while an item is examined, cloned or deleted.
 #pragma once
@@ -36,6 +37,8 @@ private:
         std::uint64_t index;
         std::uint64_t size;  // In bytes, of which a decoded picture counts a quarter.
         bool startsGroup, isVideo;
+        bool hasParameterSets;
+        std::size_t parameterSets;     // A hash of those that the item needs, or 0 if none have arrived.
         std::shared_ptr<ImData> item;  // The result of ShareData, so its Clone copies nothing.
         SmHeldMasks masks;             // Those of the queue when the item arrived.
     };
@@ -74,6 +77,7 @@ public:
         bool mIsBehind = false;          // It has missed media since it last had all there was.
         bool mAwaitsGroup = false;       // Pictures before the next key frame cannot be decoded.
         bool mHasMissedMedia = false;    // Since its last video packet.
+        std::size_t mParameterSets = 0;  // The hash of those that it has got.
         std::uint64_t mPreambleEnd = 0;  // The index of the newest item when the reader joined.
         std::uint64_t mFailures = 0;     // The queue's failure count when the reader joined.
         NmThread::CmConditionVariable mWakeUp;
@@ -139,6 +143,7 @@ private:
     SmLane mOther NM_GUARDED_BY(mLock);
     std::uint64_t mSize NM_GUARDED_BY(mLock) = 0;                // The sum of both lanes.
     std::optional<SmPosition> mGroupStart NM_GUARDED_BY(mLock);  // Just before the newest item that started a group.
+    std::size_t mParameterSets NM_GUARDED_BY(mLock) = 0;         // The hash of the latest ones.
     SmHeldMasks mMasks NM_GUARDED_BY(mLock);
     std::vector<CmReader*> mWaiting NM_GUARDED_BY(mLock);
     std::uint64_t mFailures NM_GUARDED_BY(mLock) = 0;

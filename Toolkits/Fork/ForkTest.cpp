@@ -188,6 +188,35 @@ INSTANTIATE_TEST_SUITE_P(
                     SmQueueCase{"NoSkippingWithoutALoss", Gop, Skipping, "|KdKd", "1 2 3 4"}),
     [](const auto& info) { return std::string(info.param.name); });
 
+// The camera sends its parameter sets once, and changes them while the reader is behind.
+TEST(Fork, TellsWhichKeyFramesLackTheirParameterSets) {
+    CmForkQueue queue({});
+    CmForkQueue::CmReader reader;
+    queue.Join(reader, CmForkQueue::SmJoin::AsFirstReader);
+    std::int64_t time = 0;
+    const auto push = [&](std::vector<std::uint8_t> sets) {
+        sets.insert(sets.end(), {0, 0, 1, 0x65, 1, 2});
+        ++time;
+        queue.Push(MakeItem(MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, sets, time, time)));
+    };
+    const auto read = [&] {
+        std::string marks;
+        while (const auto item = queue.Read(reader, NmThread::CmDeadline::Within({}), std::atomic<bool>(false)))
+            marks += item->GetProperty(FollowsLoss) != nullptr ? '!' : '.';
+        return marks;
+    };
+    const std::vector<std::uint8_t> first{0, 0, 1, 0x67, 1, 0, 0, 1, 0x68, 1},
+        second{0, 0, 1, 0x67, 2, 0, 0, 1, 0x68, 2};
+    for (const auto& sets : {first, {}, {}}) push(sets);
+    EXPECT_EQ(read(), "...");
+    for (const auto& sets : {first, {}, {}, {}}) push(sets);
+    EXPECT_EQ(read(), "...") << "The lost ones were the same.";
+    for (const auto& sets : {second, {}, {}, {}}) push(sets);
+    EXPECT_EQ(read(), "!!!");
+    for (const auto& sets : {{}, second, {}}) push(sets);
+    EXPECT_EQ(read(), "!..");
+}
+
 TEST(Fork, KeepsALimitedNumberOfBytes) {
     CmForkQueue queue({.bufferCurrentGOP = true, .maximumSize = 100'000});
     CmForkQueue::CmReader viewer, skipping;

@@ -16,7 +16,7 @@
 namespace NmToolkit {
 
 // An ImBooleanProperty. Whoever drops live video inside a group of pictures sets it on the next item with video,
-// because not every camera numbers its packets.
+// because not every camera numbers its packets. Key frames have it if their parameter sets were dropped.
 inline constexpr char FollowsLoss[] = "Follows_Loss";
 
 struct SmItemNotes : NmMediaProcessing::SmPacketNotes {
