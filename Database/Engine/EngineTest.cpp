@@ -618,6 +618,31 @@ TEST_P(Engine, HandsATableAndItsArchivesToAnother) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
 }
 
+TEST_P(Engine, ARecorderLearnsThatItsTableWasHandedOver) {
+    CmTestRecorder recorder(*db, "Old", db.GetPath("a"));
+    recorder.Write(0, 2);
+    int next = 2;
+    std::atomic<bool> isDone = false;
+    const auto handOver = std::async(std::launch::async, [&] {
+        // It is refused while the recorder splits its table.
+        while (!Attempt([&] { db->Public_MakeTableArchiveOfOtherTable("Old", "Gate"); })) std::this_thread::yield();
+        isDone = true;
+    });
+    const auto recordUntilDone = [&] {
+        for (bool isLast = false; !isLast; ++next) {
+            isLast = isDone;
+            recorder.Write(next, next + 1);
+            std::this_thread::yield();
+        }
+    };
+    EXPECT_THROW(recordUntilDone(), CmError);
+    handOver.wait();
+    db.Record("Gate", "a", next, next + 1);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, next + 1));
+    db.Record("Old", "a", next, next + 1);
+    EXPECT_THAT(db.Read("Old"), ElementsAre(next));
+}
+
 TEST_P(Engine, ATableThatIsHandedOverStaysBesideOneOfTheSameMoment) {
     CmManualClock clock;
     for (const char* const name : {"Gate", "Gate small"}) db.Record(name, "a", 0, 2);

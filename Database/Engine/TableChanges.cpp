@@ -227,6 +227,8 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
             for (const NmFile::CmDirectory& folder : repairs)
                 if (reserved.insert(folder.GetName()).second) scope.ReserveTable(folder.GetName());
         }
+        if (const std::string archive = SplitFromRecorder(name); !archive.empty())
+            scope.ReserveTable(*archives.insert(archive).first);
         // The streams of one camera are often recorded into two tables from the same moment on.
         std::set<CmTimeStamp> ages = mContext.GetAgesOfArchives(liveName);
         if (const CmTablePtr live = mContext.tables.FindTable(liveName)) ages.insert(live->GetRecordingTime());
@@ -250,6 +252,13 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
         mLifeCycle.DeleteUnregisteredTable(*table);
     });
     mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
+}
+
+// Nobody would find what a recorder adds to an archive. So it is left with an empty table, which is deleted.
+std::string CmTableChanges::SplitFromRecorder(const std::string& name) {
+    const CmTablePtr table = mContext.tables.FindExistingTable(name);
+    if (!table->HasWriteCursor()) return {};
+    return mSplitter.SplitAndChange(name, SmContinuity::EndSequences, [&] { table->DeactivateWriter(); });
 }
 
 void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName,

@@ -53,6 +53,8 @@ private:
     // After a failure, the caller discards `moved` unless it is null.
     void CreateMovedTable(CmTable& table, ImStorageBank& target, const std::optional<SmMoveSettings>& settings,
                           std::unique_ptr<CmTable>& moved);
+    // Returns the name of the archive, or an empty string if none was made.
+    std::string SplitFromRecorder(const std::string& name);
     void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName,
                          std::set<NmTimeStamp::CmTimeStamp>& takenAges);
 

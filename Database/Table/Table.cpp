@@ -140,9 +140,14 @@ void CmTable::Deactivate() {
     // The flags are set before the columns are deactivated, so that a reader whose column fails can tell why.
     mActive = false;
     for (const auto& reader : mReadCursors) reader.cursor->Deactivate();
-    if (mWriter.cursor) mWriter.cursor->Deactivate();
+    DeactivateWriter();
     for (const auto& [name, column] : mColumns) column->Deactivate();
     mBank->SetWritable(false);
+}
+
+void CmTable::DeactivateWriter() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mWriter.cursor) mWriter.cursor->Deactivate();
 }
 
 void CmTable::DeactivateAndStopDumps() {

@@ -114,6 +114,8 @@ public:
     // Releases every file for good and makes the bank read-only. Cursors fail from then on, but must still be closed.
     // Afterwards the table bank's column banks may be destroyed, even while the table is open.
     void Deactivate();
+    // Only the write cursor fails from then on.
+    void DeactivateWriter();
     void DeactivateAndStopDumps();
     // These two also call DeactivateAndStopDumps. The first makes the table bank forget its storage bank.
     void Detach();
