@@ -148,14 +148,16 @@ public:
 
     // --- Tables by name ---
 
-    // Pair each of these four with Public_CloseTable. The first opens the table if it exists in that bank.
+    // Pair each of these four with Public_CloseTable, which also ends buffering if nobody writes. A client that has not
+    // begun it leaves that to the recorder, which may be opening a new cursor. The first opens the table if it exists
+    // in that bank.
     CmTablePtr Public_CreateTable(const SmCreateTable& request);
     CmTablePtr Public_CreateTableExclusively(const SmCreateTable& request);
     CmTablePtr Public_OpenTable(const std::string& name) { return mContext.tables.OpenTable(name); }
     // A missing table is played as an empty one.
     CmTablePtr Public_OpenTableToPlay(const std::string& name) { return mMissingTables.OpenTableToPlay(name); }
-    void Public_CloseTable(const CmTablePtr& table) {
-        Attempt([&] { table->EndBufferingWithoutWriter(); });
+    void Public_CloseTable(const CmTablePtr& table, bool endsBuffering = true) {
+        if (endsBuffering) Attempt([&] { table->EndBufferingWithoutWriter(); });
         mContext.tables.CloseTable(table);
     }
     // The options are SmSelectTables bits. It refuses to delete a live table whose archives would stay.

@@ -27,6 +27,11 @@ CmTimeSlice GetSlice(CmRecordsToWrite records) {
     return slice;
 }
 
+bool HasMedia(CmColumnNames columns) {
+    return std::any_of(columns.begin(), columns.end(),
+                       [](const std::string& name) { return NmCommon::EqualsNoCase(name, MediaColumnName); });
+}
+
 std::vector<std::string> FindRunningStates(CmTable& table) {
     std::vector<std::string> names;
     for (const std::string& name : table.GetColumnNames()) {
@@ -97,6 +102,10 @@ void CmRecordWriter::AddRecords(SmWriteCheckState& state, CmTable& table, CmTabl
     const ImStorageBank* const bank = table.GetStorageBank();
     if (bank != nullptr && !bank->IsInPlace())
         NM_THROW(NmError::CmError, "Bank '" + bank->GetPath() + "' is unavailable!");
+    // The recorder that waits for an event may have lost its power. If this is the only one, a client without a cursor
+    // tells the table when to wait.
+    if (!state.isBuffering && table.GetNumberOfWriters() > 1 && table.IsBuffering() && HasMedia(columns))
+        table.EndBuffering();
     TrySplit(state, table, [&] { SplitIfStretched(state, table, records); });
     const bool checked = CheckDiskSpace(state, table, records);
     if (checked) CheckPackets(state, table, columns, records);

@@ -46,6 +46,8 @@ struct SmWriteCheckState {
     NmTimeStamp::CmTimeSlice fitting;
     // The cursor writes one piece, such as an export. Only configured limits split it.
     bool isOnePiece = false;
+    // Whoever writes has asked the table to buffer. The first media that another recorder stores beside it ends that.
+    bool isBuffering = false;
 };
 
 // All sizes are in bytes. A locked size is the part that stickers keep from being deleted.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -34,7 +35,8 @@ struct SmOpenObjects {
     CmIdentifierMap<std::shared_ptr<CmTable>> tables{"table"};
     CmIdentifierMap<SmOpenCursor> cursors{"cursor"};
     CmIdentifierMap<SmOpenDump> dumps{"dump"};
-    CmNameSet imports;  // The tables of the open dump writers.
+    CmNameSet imports;              // The tables of the open dump writers.
+    std::set<CmTableId> buffering;  // The open tables through which the client has begun to buffer.
 };
 
 }  // namespace NmDatabase

@@ -38,10 +38,12 @@ void CmServerClient::Close() {
         attempt(
             SmEventId::CloseTableCursorFailed, "Closing a cursor of an ended session failed",
             [&] { return each.second.table->GetName(); }, [&] { CloseCursorEntry(each.second); });
-    for (const auto& each : mOpen.tables.TakeAll())
+    for (const auto& each : mOpen.tables.TakeAll()) {
+        const bool endsBuffering = mOpen.buffering.contains(each.first);
         attempt(
             SmEventId::CloseTableFailed, "Closing a table of an ended session failed",
-            [&] { return each.second->GetName(); }, [&] { mDatabase.Public_CloseTable(each.second); });
+            [&] { return each.second->GetName(); }, [&] { mDatabase.Public_CloseTable(each.second, endsBuffering); });
+    }
     for (const auto& each : mOpen.dumps.TakeAll()) {
         const SmOpenDump& dump = each.second;
         attempt(

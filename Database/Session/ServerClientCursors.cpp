@@ -210,6 +210,7 @@ void CmServerClient::AddRecords(CmCursorId cursor, CmRecordsToWrite records, std
                          CmIntegrityErrorCode::InvalidState);
             entry.batchColumns[i] = entry.columnNames[columns[i]];
         }
+        entry.writeState.isBuffering = call.open->buffering.contains(entry.tableId);
         mDatabase.Public_AddRecords(entry.writeState, *entry.table, entry.writer, entry.batchColumns, records);
     });
 }

@@ -136,6 +136,7 @@ void CmServerClient::CloseTable(CmTableId table) {
     CmTablePtr closing;  // The failure event still needs the table.
     Run(THIS_OPERATION, {.tableId = table}, [&](SmCall& call) {
         closing = call.open->tables.Take(table);
+        const bool endsBuffering = call.open->buffering.erase(table) != 0;
         call.table = closing.get();
         // Everything is closed whatever fails. Lost records matter more than any other failure.
         std::exception_ptr failure;
@@ -151,7 +152,7 @@ void CmServerClient::CloseTable(CmTableId table) {
         for (const auto& each :
              call.open->cursors.TakeIf([&](const SmOpenCursor& cursor) { return cursor.tableId == table; }))
             attempt([&] { CloseCursorEntry(each.second); });
-        attempt([&] { mDatabase.Public_CloseTable(closing); });
+        attempt([&] { mDatabase.Public_CloseTable(closing, endsBuffering); });
         if (failure) std::rethrow_exception(failure);
     });
 }
@@ -187,8 +188,10 @@ void CmServerClient::ClearBufferOfTable(CmTableId table, SmClearBuffer clear) {
 }
 
 void CmServerClient::BeginBufferingRecordsOfTable(CmTableId table) {
-    Run(THIS_OPERATION, {.tableId = table},
-        [&](SmCall& call) { mDatabase.Public_BeginBufferingRecordsOfTable(FindTable(call)); });
+    Run(THIS_OPERATION, {.tableId = table}, [&](SmCall& call) {
+        mDatabase.Public_BeginBufferingRecordsOfTable(FindTable(call));
+        call.open->buffering.insert(table);
+    });
 }
 
 void CmServerClient::CommitRecordsOfTable(CmTableId table, CmTimeStamp from) {

@@ -252,6 +252,36 @@ TEST_F(CmSessionTest, ARecordingWithoutAReportedFailureIsWhole) {
     EXPECT_GT(failedCloses, 0);
 }
 
+TEST_F(CmSessionTest, ATableWaitsForAnEventUntilAnotherRecorderStoresPictures) {
+    for (const std::string mode : {"disabled", "disk", "memory"}) {
+        SCOPED_TRACE(mode);
+        database.ConfigureTable(mode,
+                                "<prebuffer_mode>" + mode +
+                                    "</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+        const CmTableId table = Open(mode);
+        session->BeginBufferingRecordsOfTable(table);
+        database.Record(mode, "a", 0, 2);
+        EXPECT_THAT(database.Read(mode), testing::IsEmpty()) << "A client can make the only recorder wait.";
+
+        session->BeginBufferingRecordsOfTable(table);
+        for (const int number : {0, 1}) {
+            session->CloseTable(Open(mode));  // Somebody has played it.
+            const CmCursorId cursor = session->OpenCursor(SmCursorKind::RecordingWrite, table);
+            // An analytics program stores motion.
+            const std::string column = MotionColumnName;
+            CmRecord motion(SmRecordData{TimeOfRecord(number), TimeOfRecord(number), 0, 0, nullptr});
+            const SmRecordToWrite toWrite{&motion, true};
+            CmTestRecorder(*database, mode, database.GetPath("a")).Write({&column, 1}, {&toWrite, 1});
+            Write(cursor, number);
+            EXPECT_THAT(database.Read(mode), testing::IsEmpty());
+            if (number == 0) session->CloseCursor(cursor);
+        }
+        // The recorder has lost its power, and another one records all the time.
+        database.Record(mode, "a", 2, 4);
+        EXPECT_EQ(database.Read(mode), Numbers(2, 4));
+    }
+}
+
 TEST_F(CmSessionTest, ListensOnceAndStaysEnded) {
     EXPECT_EQ(session->GetEvent(1).GetId(), SmEventId::WaitTimedOut);
     session->StartListeningForEvents(1, {});

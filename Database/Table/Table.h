@@ -186,6 +186,7 @@ public:
     void CloseWriteCursor(CmTableWriteCursor* handle);
     // Does not wait for the table's lock.
     bool HasWriteCursor() const { return mWriterCount != 0; }
+    std::uint64_t GetNumberOfWriters() const { return mWriterCount; }
     std::string GetColumnIdOfWriteCursor(CmTableWriteCursor* handle, const std::string& name) const;
     // Passes the batch through the pre-buffer. A wrong handle throws NmError::CmIntegrityError.
     void AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records,
@@ -203,8 +204,9 @@ public:
     bool IsBuffering() const;
     // Keeps the buffered records from `from` on, and ends buffering. Returns true if there were any.
     bool CommitPreBuffer(CmTimeStamp from, SmSequence sequence = SmSequence::Keep);
-    // Drops the buffered records and ends buffering, if nobody writes. Otherwise the next recorder would wait for an
-    // event, because a player has kept the table open.
+    // Drops the buffered records and ends buffering, if the table is buffering.
+    void EndBuffering();
+    // Otherwise the next recorder would wait for an event, because a player has kept the table open.
     void EndBufferingWithoutWriter();
     // Drops the buffered records. Buffering continues. Returns true if archives may have buffered records too.
     bool ClearPreBuffer(SmClearBuffer clear);

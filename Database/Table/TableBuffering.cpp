@@ -142,10 +142,16 @@ bool CmTable::CommitPreBuffer(CmTimeStamp from, SmSequence sequence) {
 
 // --- Dropping buffered records ---
 
+void CmTable::EndBuffering() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (!mBuffering) return;
+    mPrebuffer->ClearBuffer(SmClearBuffer::Everything);
+    CommitRecords(CmTimeStamp(SmStampKind::Maximum), SmCommitKind::NothingWritten);
+}
+
 void CmTable::EndBufferingWithoutWriter() {
     const CmScopedCriticalSectionLock lock(mLock);
-    if (!mBuffering || HasWriteCursor()) return;
-    CommitRecords(CmTimeStamp(SmStampKind::Maximum), SmCommitKind::NothingWritten);
+    if (!HasWriteCursor()) EndBuffering();
 }
 
 void CmTable::ClearBuffer(SmClearBuffer clear) {
