@@ -97,7 +97,9 @@ void CmBankOperations::RetireBank(ImStorageBank& bank, SmBankState next, SmBankF
         if (!reserved) Attempt([&] { bank.DetachTableBank(name); });
     }
     mContext.archiveMap.RemoveArchivesOfBank(&bank);
-    mContext.tables.RemoveTablesOfBank(&bank);
+    for (const CmTablePtr& table : mContext.tables.RemoveTablesOfBank(&bank))
+        if (table->IsLiveTable())
+            mContext.NoteFormerTable(table->GetName(), files == SmBankFiles::Keep ? table : nullptr);
     // Operations that have failed meanwhile may have left tables to the next disk check.
     mContext.waitingTables.RemoveBank(bank.GetDirectory());
     mContext.archiveMap.FlushArchiveChangeEvents();

@@ -97,6 +97,17 @@ void CmEngineContext::CheckBankIsInUse(const CmTable& table) const {
         NM_THROW(NmError::CmError, "Bank '" + table.GetParentPath() + "' is unavailable!");
 }
 
+void CmEngineContext::NoteFormerTable(const std::string& name, const CmTablePtr& table) {
+    const NmThread::CmScopedCriticalSectionLock lock(mainLock);
+    mFormerTables[name] = table;
+}
+
+CmTablePtr CmEngineContext::FindFormerTable(const std::string& name) {
+    const NmThread::CmScopedCriticalSectionLock lock(mainLock);
+    const CmTablePtr played = tables.FindTable(name);
+    return played ? played : mFormerTables[name];
+}
+
 std::set<NmTimeStamp::CmTimeStamp> CmEngineContext::GetAgesOfArchives(const std::string& camera) const {
     std::set<NmTimeStamp::CmTimeStamp> ages;
     for (const std::string& name : archiveMap.GetArchivesOfTable(camera))

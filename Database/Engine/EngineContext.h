@@ -79,6 +79,10 @@ public:
     // Throws if the table's bank is being removed. Its archives then leave the archive map, where stickers no longer
     // reach them. The answer holds as long as the caller keeps the main lock.
     void CheckBankIsInUse(const CmTable& table) const;
+    // A live table that has gone with its bank, or was handed over while it was recorded, leaves its settings to the
+    // next one of its name. Null stands for none.
+    void NoteFormerTable(const std::string& name, const CmTablePtr& table);
+    CmTablePtr FindFormerTable(const std::string& name);
     // See CmTable::GetRecordingTime.
     std::set<NmTimeStamp::CmTimeStamp> GetAgesOfArchives(const std::string& camera) const;
     // Only requests for the same bank wait for its disk. The caller holds no lock.
@@ -111,6 +115,7 @@ private:
 
     // For each client in WaitAndReserve: the tables that it imports, which cannot change meanwhile, and the wanted one.
     std::map<const CmNameSet*, std::string> mImporterWaits NM_GUARDED_BY(mainLock);
+    CmNameMap<CmTablePtr> mFormerTables NM_GUARDED_BY(mainLock);
 };
 
 // Whatever would change files of the bank calls this before it changes anything else.

@@ -643,6 +643,31 @@ TEST_P(Engine, ARecorderLearnsThatItsTableWasHandedOver) {
     EXPECT_THAT(db.Read("Old"), ElementsAre(next));
 }
 
+TEST_P(Engine, ACameraKeepsItsSettingsUntilItIsDeleted) {
+    const auto getSettings = [&] {
+        db.Record("Gate", "b", 0, 2);
+        const SmTableConfiguration settings = db->Public_GetConfigurationOfTable("Gate");
+        return std::tuple(settings.encryptionAlgorithm, settings.signingAlgorithm, settings.preBufferMode,
+                          settings.bufferedTimeToKeep);
+    };
+    const auto standard = getSettings();
+    db->Public_MoveTableToOtherBank("Gate", db.GetPath("a"), {"secret", encryption_algorithm_t::Aes, 0},
+                                    SmSignTable::Yes);
+    db.ConfigureTable(
+        "Gate", "<prebuffer_mode>memory</prebuffer_mode><buffered_millisecs_to_keep>5000</buffered_millisecs_to_keep>");
+    db->Public_RemoveBank(db.GetPath("a"), SmBankFiles::Keep);
+    const std::tuple wanted(encryption_algorithm_t::Aes, signing_algorithm_t::Sha2, pre_buffer_mode_t::Memory,
+                            CmTimeSpan::FromSeconds(5));
+    EXPECT_EQ(getSettings(), wanted);
+    {
+        const CmTestRecorder recorder(*db, "Gate", db.GetPath("b"));
+        db->Public_MakeTableArchiveOfOtherTable("Gate", "Door");
+    }
+    EXPECT_EQ(getSettings(), wanted);
+    db->Public_DeleteTable("Gate", Everything);
+    EXPECT_EQ(getSettings(), standard);
+}
+
 TEST_P(Engine, ATableThatIsHandedOverStaysBesideOneOfTheSameMoment) {
     CmManualClock clock;
     for (const char* const name : {"Gate", "Gate small"}) db.Record(name, "a", 0, 2);

@@ -248,7 +248,7 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
             table->ReleaseAndDeactivate();  // It must not receive a record before it is deleted.
         }
         mContext.archiveMap.ForgetArchiveTable({name, table->GetArchiveSource()});
-        const CmTablePtr removed = mContext.tables.RemoveTable(name);
+        mContext.NoteFormerTable(name, mContext.tables.RemoveTable(name));
         mLifeCycle.DeleteUnregisteredTable(*table);
     });
     mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.

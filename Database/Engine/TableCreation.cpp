@@ -2,6 +2,7 @@
 #include "Database/Engine/TableLifeCycle.h"
 
 #include "Database/Bank/BankFiles.h"
+#include "Database/Engine/TableChanges.h"
 
 using NmError::CmError;
 using NmFile::CmDirectory;
@@ -85,15 +86,30 @@ void CmTableLifeCycle::CreateMissingColumns(CmTable& table, const CmNameSet& col
     ChangeTable(table, RecoveryAction::Repair, [&] { table.CreateMissingTableColumns(columns); });
 }
 
+// What was encrypted must not be recorded in the clear because its disk is away or its table was handed over.
+void CmTableLifeCycle::CopySettings(const CmTable& former, CmTable& table) {
+    const SmTableConfiguration settings = former.GetConfiguration();
+    const SmTableEncryption encryption = former.GetEncryption();
+    SmTableConfigurationUpdate update;
+    update.preBufferMode = settings.preBufferMode;
+    update.bufferedTimeToKeep = settings.bufferedTimeToKeep;
+    table.ApplyConfiguration(update);
+    if (former.GetTableBank()->IsSigned()) table.EnableSigning();
+    table.SetEncryption(GetPasswordSelection(GetBankOfTable(table), encryption.password), {}, encryption);
+    table.SaveConfiguration();
+}
+
 CmTablePtr CmTableLifeCycle::CreateAndOpenTable(const SmCreateTable& request, RecoveryAction action) {
     if (request.name.size() > LongestNewTableName)
         NM_THROW(CmTableError,
                  "The table name '" + request.name + "' is too long. It may have up to " +
                      std::to_string(LongestNewTableName) + " bytes, because the names of its archives are longer.",
                  CmTableError::Open);
+    const CmTablePtr former = mContext.FindFormerTable(request.name);
     const CmTablePtr table = CreateTableInBank(request);
     try {
         table->Open();
+        if (former) CopySettings(*former, *table);
         ApplyPostponedOfflineConfigurationOfTable(*table);
         // The table can be found by now, and a client that configures it writes the same row.
         const CmScopedCriticalSectionLock lock(table->GetLock());

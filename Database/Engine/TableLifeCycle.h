@@ -118,6 +118,7 @@ private:
     bool IsNameTaken(const std::string& name, const NmFile::CmDirectory& bankDirectory) const;
     void CheckNewTable(ImStorageBank& bank, const std::string& name);
     void DiscardNewFolder(ImStorageBank& bank, const std::string& name);
+    void CopySettings(const CmTable& former, CmTable& table);
     CmTablePtr CreateAndOpenTable(const SmCreateTable& request, RecoveryAction action);
     CmTablePtr OpenExistingTable(const CmTablePtr& table, const SmCreateTable& request);
     void PostOfflineConfigurationError(const NmError::CmError& error);
