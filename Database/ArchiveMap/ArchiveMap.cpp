@@ -34,6 +34,7 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
             archive.AddColumn(
                 {name, summary.firstRecord, summary.firstMetaData, summary.lastRecord, summary.lastMetaData});
     archive.recordingTime = table->GetRecordingTime();
+    archive.arrivalTime = table->FindArrivalTime().value_or(archive.recordingTime);
     return archive;
 }
 
@@ -42,8 +43,7 @@ CmTimeSlice GetPeriod(const SmArchiveTable& archive) {
     // Only tables of earlier versions can cover more, because a clock was wrong.
     const CmTimeSlice media = archive.GetMediaSlice();
     const CmTimeSpan duration = std::min(media.GetEnd() - media.GetBegin(), CmTimeSpan::FromDays(1));
-    return {std::min(media.GetBegin(), archive.recordingTime),
-            std::min(media.GetEnd(), archive.recordingTime + duration)};
+    return {std::min(media.GetBegin(), archive.arrivalTime), std::min(media.GetEnd(), archive.arrivalTime + duration)};
 }
 
 std::list<std::string> GetNames(const CmArchiveTimeline::CmArchives& archives) {
@@ -106,10 +106,7 @@ CmArchiveMap::CmTablePtr CmArchiveMap::RegisterQuietly(SmArchiveTable archive) {
     SmMappedArchive& stored = live.archives[archive.name];
     static_cast<SmArchiveTable&>(stored) = std::move(archive);
     live.timeline.Add(stored);
-    SmBankArchives& bank = mBanks[stored.bank];
-    stored.placeByRecording = bank.byRecording.emplace(stored.recordingTime, &stored);
-    stored.period = GetPeriod(stored);
-    stored.placeByAge = bank.byAge.emplace(stored.period.GetBegin(), &stored);
+    AddToOrder(mBanks[stored.bank], stored);
     UpdateLock(live, stored);
     return replaced;
 }
@@ -128,13 +125,40 @@ CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(const std::string& liveName, c
 CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(CmTableArchiveMap& live, CmNameMap<SmMappedArchive>::iterator found) {
     SmMappedArchive& archive = found->second;
     SmBankArchives& bank = mBanks[archive.bank];
-    bank.byRecording.erase(archive.placeByRecording);
-    bank.byAge.erase(archive.placeByAge);
+    RemoveFromOrder(bank, archive);
     if (bank.byAge.empty()) mBanks.erase(archive.bank);
     live.timeline.Remove(archive);
     CmTablePtr table = std::move(archive.table);
     live.archives.erase(found);
     return table;
+}
+
+void CmArchiveMap::AddToOrder(SmBankArchives& bank, SmMappedArchive& archive) {
+    archive.period = GetPeriod(archive);
+    archive.placeByArrival = bank.byArrival.emplace(archive.arrivalTime, &archive);
+    archive.placeByAge = bank.byAge.emplace(archive.period.GetBegin(), &archive);
+}
+
+void CmArchiveMap::RemoveFromOrder(SmBankArchives& bank, const SmMappedArchive& archive) {
+    bank.byArrival.erase(archive.placeByArrival);
+    bank.byAge.erase(archive.placeByAge);
+}
+
+bool CmArchiveMap::FollowClock(const ImStorageBank* bank) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const auto found = mBanks.find(bank);
+    if (found == mBanks.end()) return true;
+    SmBankArchives& archives = found->second;
+    const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
+    auto next = archives.byArrival.upper_bound(now);
+    for (std::size_t i = 0; i < ArchivesInPortion && next != archives.byArrival.end(); ++i) {
+        SmMappedArchive& archive = *next++->second;
+        RemoveFromOrder(archives, archive);
+        // Only its records tell when it arrived. Those whose clock was also ahead keep their order.
+        archive.arrivalTime = std::min(archive.slice.GetEnd(), now);
+        AddToOrder(archives, archive);
+    }
+    return next == archives.byArrival.end();
 }
 
 void CmArchiveMap::RemoveArchiveTable(const std::string& liveName, const std::string& name) {
@@ -166,7 +190,7 @@ void CmArchiveMap::RemoveArchivesOfBank(const ImStorageBank* bank) {
              done = FindBank(bank).byAge.empty()) {
             // Stay with one live table, because its archives lie close together in memory. Removing the newest first
             // moves the fewest entries of its timeline.
-            const SmArchiveTable* next = FindBank(bank).byRecording.rbegin()->second;
+            const SmArchiveTable* next = FindBank(bank).byArrival.rbegin()->second;
             const auto entry = mLiveTables.find(next->archiveSource);
             CmTableArchiveMap& live = entry->second;
             mChangedLiveTables.insert(entry->first);
@@ -184,7 +208,7 @@ void CmArchiveMap::RemoveArchivesOfBank(const ImStorageBank* bank) {
 
 bool CmArchiveMap::GiveUpArchivesOfBankUnlessLocked(const ImStorageBank* bank) {
     const CmScopedCriticalSectionLock lock(mLock);
-    const CmArchiveOrder& archives = FindBank(bank).byRecording;
+    const CmArchiveOrder& archives = FindBank(bank).byArrival;
     if (std::any_of(archives.begin(), archives.end(), [](const auto& each) { return each.second->locked; }))
         return false;
     mGivenUpBanks.insert(bank);
@@ -321,7 +345,7 @@ SmArchiveTableSelection CmArchiveMap::SelectArchiveTables(const CmTable& table, 
 std::uint64_t CmArchiveMap::GetLockedArchiveSizeOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     std::uint64_t size = 0;
-    for (const auto& each : FindBank(bank).byRecording)
+    for (const auto& each : FindBank(bank).byArrival)
         if (each.second->locked) size += each.second->size;
     return size;
 }
@@ -329,17 +353,17 @@ std::uint64_t CmArchiveMap::GetLockedArchiveSizeOfBank(const ImStorageBank* bank
 std::list<std::string> CmArchiveMap::GetLockedArchivesOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     std::list<std::string> names;
-    for (const auto& each : FindBank(bank).byRecording)
+    for (const auto& each : FindBank(bank).byArrival)
         if (each.second->locked) names.push_back(each.second->name);
     return names;
 }
 
 std::optional<ImDatabaseArchives::SmAges> CmArchiveMap::GetAgesInBank(const ImStorageBank* bank) const {
+    while (!FollowClock(bank)) NmThread::GiveWay();
     const CmScopedCriticalSectionLock lock(mLock);
     const SmBankArchives& archives = FindBank(bank);
     if (archives.byAge.empty()) return std::nullopt;
-    return SmAges{archives.byRecording.begin()->first, archives.byRecording.rbegin()->first,
-                  archives.byAge.begin()->first};
+    return SmAges{archives.byArrival.begin()->first, archives.byArrival.rbegin()->first, archives.byAge.begin()->first};
 }
 
 std::vector<SmArchiveTableInfo> CmArchiveMap::GetPortion(const ImStorageBank* bank,
@@ -379,7 +403,7 @@ std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesToFreeSpace(const ImStora
     };
     const auto isOld = [&](const SmArchiveTableInfo& each) { return each.period.GetBegin() < olderThan; };
     search(
-        &SmBankArchives::byRecording, [&](const auto&) { return bytes == 0; },
+        &SmBankArchives::byArrival, [&](const auto&) { return bytes == 0; },
         [&](const auto& each) { return isOld(each) && !judged.insert(each.name).second; });
     search(
         &SmBankArchives::byAge, [&](const auto& each) { return !isOld(each); },

@@ -182,13 +182,13 @@ private:
     // The name of a live table, and the id of one of its stickers.
     using CmStickerKey = std::pair<NmCommon::cistring_t, NmCommon::cistring_t>;
     struct SmMappedArchive;
-    using CmArchiveOrder = std::multimap<CmTimeStamp, const SmMappedArchive*>;
+    using CmArchiveOrder = std::multimap<CmTimeStamp, SmMappedArchive*>;
     struct SmBankArchives {
-        CmArchiveOrder byRecording, byAge;
+        CmArchiveOrder byArrival, byAge;
     };
     struct SmMappedArchive : SmArchiveTable {
         NmTimeStamp::CmTimeSlice period;  // See SmArchiveTableInfo.
-        CmArchiveOrder::iterator placeByRecording, placeByAge;
+        CmArchiveOrder::iterator placeByArrival, placeByAge;
     };
     struct CmTableArchiveMap {
         CmNameMap<SmMappedArchive> archives;  // Those with data.
@@ -209,6 +209,11 @@ private:
     // Returns the table, which the caller must release outside the lock because that may destroy it.
     CmTablePtr Unregister(const std::string& liveName, const std::string& name) NM_REQUIRES(mLock);
     CmTablePtr Unregister(CmTableArchiveMap& live, CmNameMap<SmMappedArchive>::iterator archive) NM_REQUIRES(mLock);
+    static void AddToOrder(SmBankArchives& bank, SmMappedArchive& archive);
+    static void RemoveFromOrder(SmBankArchives& bank, const SmMappedArchive& archive);
+    // Call this before archives are chosen. It puts those of the bank that arrived before the server's clock was set
+    // back where they belong. Returns false if there may be more of them.
+    bool FollowClock(const ImStorageBank* bank) const;
     // These return an empty object for an unknown name or bank.
     const CmTableArchiveMap& FindLiveTable(const std::string& liveName) const NM_REQUIRES(mLock);
     const SmBankArchives& FindBank(const ImStorageBank* bank) const NM_REQUIRES(mLock);
@@ -243,7 +248,7 @@ private:
     ImEventSink& mEvents;
     mutable NmThread::CmCriticalSection mLock{"Database::ArchiveMap"};
     CmNameMap<CmTableArchiveMap> mLiveTables NM_GUARDED_BY(mLock);
-    std::map<const ImStorageBank*, SmBankArchives> mBanks NM_GUARDED_BY(mLock);
+    mutable std::map<const ImStorageBank*, SmBankArchives> mBanks NM_GUARDED_BY(mLock);  // See FollowClock.
     // For each live table, those that have ever inherited one of its stickers.
     CmNameMap<CmNameSet> mHeirs NM_GUARDED_BY(mLock);
     std::set<const ImStorageBank*> mGivenUpBanks NM_GUARDED_BY(mLock);

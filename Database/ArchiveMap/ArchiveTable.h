@@ -62,6 +62,8 @@ struct SmArchiveTable {
     NmTimeStamp::CmTimeSlice slice;  // Covers all columns; invalid if none holds data.
     // Its age, by the server's clock. The slice follows the camera's clock, which can be wrong.
     NmTimeStamp::CmTimeStamp recordingTime;
+    // When its first record arrived. It is the age, unless the server's clock was set back.
+    NmTimeStamp::CmTimeStamp arrivalTime;
     std::vector<SmArchiveColumnRange> columns;
     bool buffering = false;  // It holds buffered records that a commit of the live table must reach.
     bool locked = false;     // A sticker overlaps it.

@@ -2350,4 +2350,55 @@ TEST_P(Engine, AReaderSeesEachRecordOnceWhileEverythingElseGoesOn) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, count));
 }
 
+// --- The server's clock was ahead, so the ages of "Gate" run ahead of it. Its own clock is a day behind. ---
+
+TEST_P(Engine, AfterAClockWasAheadASizeLimitDeletesTheOldestFirst) {
+    constexpr int day = 24 * 3600;
+    for (const char* const bank : {"a", "b"}) {
+        CmManualClock clock(SmSleeps::AdvanceTheClock);
+        std::vector<std::string> archives;
+        const auto record = [&](const std::string& camera, int number) {
+            CmTestRecorder(*db, camera + bank, db.GetPath(bank)).Write(number, std::string(300'000, '.'));
+            archives.push_back(db.Split(camera + bank));
+        };
+        clock.SetWallTime(TimeOfRecord(day));
+        record("Gate", 10);
+        record("Gate", 20);
+        for (int second = 30; second < 90; second += 20) {
+            clock.SetWallTime(TimeOfRecord(second));
+            record("Door", second - 1);
+            clock.SetWallTime(TimeOfRecord(second + 10));
+            record("Gate", second - day);
+        }
+        if (bank == std::string("b")) Restart();
+        db.Configure(bank, "<max_size_in_mb>1</max_size_in_mb>");
+        db->CheckDiskUsage();
+        db.RunTasks();
+        std::vector<bool> isKept;
+        for (const std::string& each : archives) isKept.push_back(Exists(each));
+        EXPECT_THAT(isKept, testing::AllOf(Contains(false), Contains(true)));
+        EXPECT_TRUE(std::is_sorted(isKept.begin(), isKept.end())) << testing::PrintToString(isKept);
+    }
+}
+
+TEST_P(Engine, AfterAClockWasAheadAQuietCameraIsSplitInTimeAndNoSooner) {
+    constexpr int minute = 60, day = 24 * 3600;
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
+    db.configuration.tableSplit.checkInterval = CmTimeSpan::FromMinutes(1);
+    Restart();
+    db.ConfigureTable("Gate", "<monitor_live_table_for_old_data>true</monitor_live_table_for_old_data>");
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(day));
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    recorder.Write(-day, 1 - day);
+    clock.SetWallTime(TimeOfRecord(0));
+    for (int second = 0; second <= 65 * minute; second += 2 * minute) {
+        clock.Advance(CmTimeSpan::FromMinutes(2));
+        db->CheckDiskUsage();
+        // What had arrived before the clock was corrected is split off at once.
+        EXPECT_THAT(Archives(), SizeIs(second < 62 * minute ? 1 : 2)) << second;
+        if (second < 10 * minute) recorder.Write(second + 1 - day, second + 2 - day);
+    }
+}
+
 }  // namespace

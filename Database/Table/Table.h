@@ -40,6 +40,9 @@ namespace NmDatabase {
 class CmPreBufferBase;
 class CmTable;
 
+// When the first record arrived, if the clock was set back before that, so that the table's age runs ahead of it.
+inline constexpr char ArrivalTimeKey[] = "table:arrived";  // Milliseconds since 1970.
+
 enum class SmArchivingState : std::uint32_t { None = 0, Source = 1, Target = 2 };
 enum class SmDumpOutcome { Discard, Finish };
 
@@ -368,8 +371,16 @@ public:
     // Call this before records are written or committed. If the table is empty, or has only buffered records, it gets a
     // new age, which is saved.
     void NoteArrival();
+    // For a table that has just got its age: notes that its records arrive from now on. This does not save it.
+    void NoteArrivalTime();
     // Without a note, as in archives of earlier versions, this is the end of the data, but not later than now.
     CmTimeStamp GetRecordingTime() const;
+    // After the server's clock was set back, the ages run ahead of it. So ask this, and not the age, for a comparison
+    // with the clock or with another camera. Returns nothing if the first record arrived before the clock was set back:
+    // that is earlier than every known time, as it is for std::optional.
+    std::optional<CmTimeStamp> FindArrivalTime() const;
+    // Returns true if the first record arrived longer ago than that.
+    bool IsOlderThan(CmTimeSpan age) const;
     // This does not save the configuration.
     void SetRecordingTime(CmTimeStamp time);
     // Returns true if the age was noted in another bank, of which this one is a copy.

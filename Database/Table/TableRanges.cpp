@@ -150,8 +150,7 @@ bool CmTable::HasOldData(CmTimeSpan age) const {
     const CmScopedCriticalSectionLock lock(mLock);
     // One broken table must not fail the search through all tables.
     if (!mActive || HasFatalError()) return false;
-    return !IsEmptyOfRecords(SmEmptyTest::CommittedRecords) &&
-           GetRecordingTime() < GoBack(CmTimeStamp(SmStampKind::Now), age);
+    return !IsEmptyOfRecords(SmEmptyTest::CommittedRecords) && IsOlderThan(age);
 }
 
 std::uint64_t CmTable::GetSize() const {
@@ -172,16 +171,34 @@ void CmTable::NoteArrival() {
     if (!IsLiveTable() || (!IsEmpty() && !isWaiting)) return;
     // A power cut can bring back an earlier age, so that retention would delete the new records too soon.
     constexpr CmTimeSpan harmless = CmTimeSpan::FromMinutes(60);
-    const CmTimeStamp before = GetRecordingTime(), now(SmStampKind::Now);
+    const SmReplacement replacement = IsOlderThan(harmless) ? SmReplacement::Durable : SmReplacement::Eventual;
     // After a kill, this is the age of the table before this one, and the clock may have been set back meanwhile.
-    SetRecordingTime(std::max(now, before + CmTimeSpan::FromMilliseconds(1)));
-    mBank->SaveConfiguration(now > before + harmless ? SmReplacement::Durable : SmReplacement::Eventual);
+    const CmTimeStamp before = GetRecordingTime();
+    SetRecordingTime(std::max(CmTimeStamp(SmStampKind::Now), before + CmTimeSpan::FromMilliseconds(1)));
+    NoteArrivalTime();
+    mBank->SaveConfiguration(replacement);
+}
+
+void CmTable::NoteArrivalTime() {
+    const CmTimeStamp now(SmStampKind::Now);
+    SetMetaDataValue(ArrivalTimeKey, now < GetRecordingTime() ? std::to_string(now.GetAsMilliseconds()) : "");
 }
 
 CmTimeStamp CmTable::GetRecordingTime() const {
     const std::string stored = GetMetaDataValue(RecordingTimeKey);
     if (!stored.empty()) return CmTimeStamp(std::strtoll(stored.c_str(), nullptr, 10));
     return std::min(GetLastTimeStamp(), CmTimeStamp(SmStampKind::Now));
+}
+
+std::optional<CmTimeStamp> CmTable::FindArrivalTime() const {
+    CmTimeStamp time = GetRecordingTime();
+    if (const std::string noted = GetMetaDataValue(ArrivalTimeKey); !noted.empty())
+        time = std::min(time, CmTimeStamp(std::strtoll(noted.c_str(), nullptr, 10)));
+    return time <= CmTimeStamp(SmStampKind::Now) ? std::optional(time) : std::nullopt;
+}
+
+bool CmTable::IsOlderThan(CmTimeSpan age) const {
+    return FindArrivalTime() < GoBack(CmTimeStamp(SmStampKind::Now), age);
 }
 
 void CmTable::SetRecordingTime(CmTimeStamp time) {
