@@ -167,7 +167,7 @@ void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
             const std::string name = table->GetName(), source = table->GetArchiveSource();
             // A recorder that waits for an event has stored nothing yet, so its table still has its old age.
             if (!NmCommon::EqualsNoCase(source.empty() ? name : source, camera) || table->HasWriteCursor() ||
-                table->GetRecordingTime() > each.time)
+                table->FindArrivalTime() > each.time)
                 continue;
             isDone &= Attempt([&] {
                 TableReservationsScope scope(mContext.reservations);

@@ -2381,6 +2381,23 @@ TEST_P(Engine, AfterAClockWasAheadASizeLimitDeletesTheOldestFirst) {
     }
 }
 
+TEST_P(Engine, AfterAClockWasAheadADeletedCameraDoesNotReturnWithItsDisk) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(3600));
+    db.Record("Gate", "b", 0, 3);
+    clock.SetWallTime(TimeOfRecord(10));
+    db.Record("Gate", "b", 3, 5);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    clock.SetWallTime(TimeOfRecord(20));
+    db.Record("Gate", "a", 5, 6);
+    db->Public_DeleteTable("Gate", Everything);
+    clock.SetWallTime(TimeOfRecord(30));
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->OpenMonitoredBanks(db.repairInfo);
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
+}
+
 TEST_P(Engine, AfterAClockWasAheadAQuietCameraIsSplitInTimeAndNoSooner) {
     constexpr int minute = 60, day = 24 * 3600;
     db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
