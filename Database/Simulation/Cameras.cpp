@@ -90,6 +90,26 @@ void SetClock(CmSite& site) {
     site.Note(camera.name + " is wrong by " + std::to_string(camera.clockError.GetSeconds()) + " s");
 }
 
+// Somebody corrects the server's clock within minutes. Then only its own time tells when a record had arrived, so a
+// camera whose clock is ahead too would be kept for longer.
+void SetServerClockAhead(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    if (camera.clockError > CmTimeSpan()) return;
+    const CmTimeStamp right = site.now, begin = right + camera.clockError;
+    site.now += Hour * (3 + site.Draw(1000));
+    site.Ask([&] {
+        if (Exists(site, camera.name)) site.database.Split(camera.name);
+    });
+    Record(site, camera, {begin, begin + CmTimeSpan::FromMinutes(1)});
+    site.Ask([&] {
+        site.database->CheckDiskUsage();
+        site.database.RunTasks();
+    });
+    site.now = right;
+    for (SmExpectedRecord& record : camera.expected.records) record.arrival = std::min(record.arrival, right);
+    site.Note(camera.name);
+}
+
 void DeleteCamera(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
     if (!camera.expected.stickers.empty()) return;
@@ -212,6 +232,7 @@ std::vector<SmEvent> GetCameraEvents() {
         {"A camera sends pictures again", 3, SendAgain},
         {"A camera falls silent", 1, FallSilent},
         {"A camera's clock is set", 3, SetClock},
+        {"The server's clock is ahead for a moment", 1, SetServerClockAhead},
         {"A camera is deleted with its recordings", 1, DeleteCamera},
         {"A sticker is added", 3, AddSticker},
         {"A sticker is removed", 2, RemoveSticker},
