@@ -290,6 +290,11 @@ std::vector<SmRecordedTable> CmArchiveMap::GetRecordedTables(const std::string& 
     return tables;
 }
 
+std::uint64_t CmArchiveMap::GetRevision(const std::string& liveName) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return FindLiveTable(liveName).timeline.GetRevision();
+}
+
 std::optional<CmTimeStamp> CmArchiveMap::GetEarliestMediaTime(const std::string& liveName) const {
     const CmScopedCriticalSectionLock lock(mLock);
     const CmArchiveTimeline::CmArchives& archives = FindLiveTable(liveName).timeline.GetAll();

@@ -90,6 +90,8 @@ public:
     std::list<std::string> GetArchivesInTimeSlice(const std::string& liveName, const CmTimeSlice& slice) const;
     // Returns those that have media, in the order in which they were recorded. Copies are left out.
     std::vector<SmRecordedTable> GetRecordedTables(const std::string& liveName) const;
+    // Rises whenever the live table gets or loses an archive.
+    std::uint64_t GetRevision(const std::string& liveName) const;
     std::optional<CmTimeStamp> GetEarliestMediaTime(const std::string& liveName) const;
     // Returns the bytes of the table and its archives for each storage id.
     CmNameMap<SmArchiveBankUsage> GetBankInfo(const CmTable& table) const;

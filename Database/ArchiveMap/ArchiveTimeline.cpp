@@ -52,6 +52,7 @@ const SmArchiveTable* CmArchiveTimeline::GetPrevious(const SmArchiveTable& archi
 
 // Call this after an archive has been added or removed at the index.
 void CmArchiveTimeline::OnChange(std::size_t from) {
+    ++mRevision;
     mPlayed.clear();
     mColumns.clear();
     for (std::size_t i = from; i < mArchives.size(); ++i) {

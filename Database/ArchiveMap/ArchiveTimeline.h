@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <list>
 #include <optional>
 #include <vector>
@@ -29,6 +30,8 @@ public:
     void Add(SmArchiveTable& archive);
     void Remove(const SmArchiveTable& archive);
     const CmArchives& GetAll() const { return mArchives; }
+    // Rises whenever an archive is added or removed.
+    std::uint64_t GetRevision() const { return mRevision; }
     // Returns null for the first one.
     const SmArchiveTable* GetPrevious(const SmArchiveTable& archive) const;
     CmArchives GetOverlapping(const CmTimeSlice& slice) const;
@@ -62,6 +65,7 @@ private:
 
     CmArchives mArchives;
     std::vector<CmTimeStamp> mGreatestEnds;
+    std::uint64_t mRevision = 0;
     // These are empty until they are needed after a change.
     CmArchives mPlayed;                    // In playing order, without copies.
     std::vector<SmRecording> mRecordings;  // In the order in which they were recorded, without the live table.

@@ -106,16 +106,23 @@ std::shared_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const
     for (const std::string& name : names) tables.emplace_back(mSession, mode, SmCreateTable{name, {}});
     if (tables.size() == 1) return {open, tables.front().OpenTableReadCursor(archives, recorded)};
 
-    const auto findRuns = [&tables, archives, recorded]() -> std::vector<SmMergedRun> {
+    const auto findRuns =
+        [&tables, archives, recorded,
+         known = std::optional<std::vector<std::uint64_t>>()]() mutable -> std::optional<std::vector<SmMergedRun>> {
+        std::vector<std::uint64_t> revisions;
+        for (CmClientTable& table : tables) revisions.push_back(table.GetRevision());
+        if (revisions == known) return std::nullopt;
+        known.reset();
         std::vector<std::vector<SmRecordedTable>> all;
         for (CmClientTable& table : tables) {
             std::optional<std::vector<SmRecordedTable>> found;
             if (archives == SmArchives::Include) found = table.GetRecordedTables();
-            if (!found) return {{std::vector<SmRecordedSpan>(tables.size(), recorded), {}}};
+            if (!found) return {{{std::vector<SmRecordedSpan>(tables.size(), recorded), {}}}};
             std::erase_if(*found, [&](const SmRecordedTable& each) { return !recorded.Contains(each.recorded); });
             found->erase(std::unique(found->begin(), found->end(), AreCopies), found->end());
             all.push_back(std::move(*found));
         }
+        known = std::move(revisions);
         return FindMergedRuns(all);
     };
     const auto openRun = [this, &tables, archives,

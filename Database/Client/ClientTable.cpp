@@ -76,6 +76,11 @@ std::optional<std::vector<SmRecordedTable>> CmClientTable::GetRecordedTables() {
                            [&] { return mSession.GetRecordedTables(mId); });
 }
 
+std::uint64_t CmClientTable::GetRevision() {
+    return Wrap<CmFailure>(NM_LOCATION, CmFailure::GetTimeRanges, "Error getting the revision of the recorded tables!",
+                           [&] { return mSession.GetRevisionOfTable(mId); });
+}
+
 CmClientTableReadCursor* CmClientTable::OpenTableReadCursor(SmArchives archives, const SmRecordedSpan& recorded) {
     return &mReadCursors.emplace_back(mSession, mId, archives, recorded);
 }

@@ -46,6 +46,7 @@ public:
 
     // See ImDirectRequestHandler.
     std::optional<std::vector<SmRecordedTable>> GetRecordedTables();
+    std::uint64_t GetRevision();
 
     // A cursor is valid until the table is closed. If it includes the archives, it sees only the tables that were
     // recorded in the given time.

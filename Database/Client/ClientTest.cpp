@@ -234,5 +234,32 @@ TEST_F(CmClientTest, TwoTablesWhoseClocksJumpArePlayedWhole) {
     }
 }
 
+TEST_F(CmClientTest, ACursorOverTwoTablesFindsWhatIsRecordedWhileItIsOpen) {
+    for (unsigned seed = 0; seed < 50; ++seed) {
+        std::mt19937 random(seed);
+        const std::list<std::string> names = {"First" + std::to_string(seed), "Second" + std::to_string(seed)};
+        for (const std::string& name : names) Record(name, {{Group(10'000, 10'080)}});
+        const auto early = connection->OpenTableReadCursor(names, SmArchives::Include);
+        const CmColumnId column = early->GetColumnId(MediaColumnName);
+        std::string description = "seed " + std::to_string(seed);
+        for (int recording = 0; recording < 5; ++recording) {
+            const std::string& name = random() % 2 == 0 ? names.front() : names.back();
+            const std::int64_t time = 10'000 + 5000 * static_cast<std::int64_t>(random() % 10);
+            Record(name, {{Group(time, time + 80), Group(time + 1000, time + 1080)}});
+            description += "; " + name + " " + std::to_string(time);
+            SCOPED_TRACE(description);
+            const auto late = connection->OpenTableReadCursor(names, SmArchives::Include);
+            ASSERT_EQ(late->GetColumnId(MediaColumnName), column);
+            for (const SmMoveMode mode : {Nearest, AtOrBefore, AtOrAfter}) {
+                ASSERT_TRUE(early->MoveTo(column, CmTimeStamp(time), mode));
+                ASSERT_TRUE(late->MoveTo(column, CmTimeStamp(time), mode));
+                ASSERT_EQ(early->GetTimeSlice(column), late->GetTimeSlice(column));
+            }
+            for (const SmMoveMode direction : {After, Before})
+                ASSERT_EQ(Describe(Walk(*early, column, direction)), Describe(Walk(*late, column, direction)));
+        }
+    }
+}
+
 }  // namespace
 }  // namespace NmDatabase

@@ -235,6 +235,7 @@ public:
         if (!mContext.waitingTables.FindRepairs(table.GetName()).empty()) return std::nullopt;
         return mArchives.GetRecordedTables(table);
     }
+    std::uint64_t Public_GetRevisionOfTable(CmTable& table) { return mArchives.GetRevision(table); }
 
     // --- Reading ---
 

@@ -107,4 +107,11 @@ std::vector<SmRecordedTable> CmTableArchives::GetRecordedTables(CmTable& table) 
     return tables;
 }
 
+// A split empties the live table and adds an archive, so the number never returns to what it was.
+std::uint64_t CmTableArchives::GetRevision(CmTable& table) {
+    const CmScopedCriticalSectionLock noSplit(table.GetLock());
+    const bool hasMedia = table.FindOuterRecords(MediaColumnName).firstRecord.IsValid();
+    return 2 * mMap.GetRevision(table.GetName()) + (hasMedia ? 1 : 0);
+}
+
 }  // namespace NmDatabase

@@ -41,6 +41,8 @@ public:
                                   CmTimeSlices& innerRanges);
     // Returns those with media, in the order in which they were recorded.
     std::vector<SmRecordedTable> GetRecordedTables(CmTable& table);
+    // Returns another number when GetRecordedTables has other tables to return. It asks no archive.
+    std::uint64_t GetRevision(CmTable& table);
 
 private:
     bool Commit(CmTable& table, CmTimeStamp from, SmSequence sequence);

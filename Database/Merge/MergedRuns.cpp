@@ -58,6 +58,7 @@ std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecorded
         recorded.last = CmTimeStamp(NmTimeStamp::SmStampKind::Maximum);
         recorded.only.insert(recording.ages.begin(), recording.ages.end());
         runs.back().slice = runs.back().slice.Unite(recording.slice);
+        if (recording.isNewest) runs.back().slice.SetEnd(recorded.last);
         last[recording.live] = &recording;
     }
     return runs;

@@ -14,7 +14,7 @@ struct SmMergedRun {
     bool operator==(const SmMergedRun&) const = default;
 
     std::vector<SmRecordedSpan> recorded;  // One for each live table, which selects its tables in this run.
-    NmTimeStamp::CmTimeSlice slice;
+    NmTimeStamp::CmTimeSlice slice;        // It has no end if a live table can still grow.
 };
 
 // Returns true if a run can continue with a table that begins then.

@@ -15,17 +15,32 @@ CmTimeSpan GetDistance(const CmTimeSlice& slice, CmTimeStamp time) {
     return time < slice.GetBegin() ? slice.GetBegin() - time : time - slice.GetEnd();
 }
 
+bool HaveCommonTable(const SmMergedRun& a, const SmMergedRun& b) {
+    for (std::size_t live = 0; live < a.recorded.size() && live < b.recorded.size(); ++live)
+        if (std::ranges::any_of(a.recorded[live].only,
+                                [&](CmTimeStamp age) { return b.recorded[live].only.contains(age); }))
+            return true;
+    return false;
+}
+
 }  // namespace
 
 CmMergedRunsReadCursor::CmMergedRunsReadCursor(CmFind find, CmOpen open)
-    : mFind(std::move(find)), mOpen(std::move(open)) {
-    FindRuns();
-    mCursor = Open(mRun);
+    : mFind(std::move(find)), mOpen(std::move(open)), mRuns(1) {
+    UpdateRuns();
+    Enter({mRun, Open(mRun)});
 }
 
-void CmMergedRunsReadCursor::FindRuns() {
-    mRuns = mFind();
-    if (mRuns.empty()) mRuns.emplace_back();
+// Afterwards, the current run is the last one that has a table of the former one.
+void CmMergedRunsReadCursor::UpdateRuns() {
+    std::optional<std::vector<SmMergedRun>> found = mFind();
+    if (!found) return;
+    if (found->empty()) found->emplace_back();
+    const SmMergedRun former = std::move(mRuns[mRun]);
+    mRuns = std::move(*found);
+    mRun = mRuns.size() - 1;
+    while (mRun != 0 && !HaveCommonTable(former, mRuns[mRun])) --mRun;
+    mIsOutdated |= former.recorded != mRuns[mRun].recorded;
 }
 
 CmMergedRunsReadCursor::CmCursor CmMergedRunsReadCursor::Open(std::size_t run) const {
@@ -51,53 +66,45 @@ CmMergedRunsReadCursor::SmFound CmMergedRunsReadCursor::FindFrom(CmColumnId colu
     return {};
 }
 
-bool CmMergedRunsReadCursor::Enter(CmColumnId column, std::size_t run, SmMoveMode direction) {
-    SmFound found = FindFrom(column, run, direction);
+bool CmMergedRunsReadCursor::Enter(SmFound found) {
     if (!found.cursor) return false;
     mRun = found.run;
     mCursor = std::move(found.cursor);
+    mIsOutdated = false;
     return true;
 }
 
-// Returns true if more tables were recorded since the runs were found. The cursor does not have them yet.
-bool CmMergedRunsReadCursor::HasGrown() {
-    const std::vector<SmMergedRun> before = mRuns;
-    FindRuns();
-    const auto isCurrent = [&](const SmMergedRun& run) {
-        const std::vector<SmRecordedSpan>& current = before[mRun].recorded;
-        for (std::size_t live = 0; live < current.size() && live < run.recorded.size(); ++live)
-            if (!current[live].only.empty() && run.recorded[live].only.contains(*current[live].only.begin()))
-                return true;
-        return false;
-    };
-    const auto current = std::find_if(mRuns.begin(), mRuns.end(), isCurrent);
-    mRun = current == mRuns.end() ? 0 : static_cast<std::size_t>(current - mRuns.begin());
-    return !std::equal(before.begin(), before.end(), mRuns.begin(), mRuns.end(),
-                       [](const SmMergedRun& a, const SmMergedRun& b) { return a.recorded == b.recorded; });
+bool CmMergedRunsReadCursor::MoveFirst(CmColumnId column) {
+    UpdateRuns();
+    return Enter(FindFrom(column, 0, SmMoveMode::After));
 }
 
 bool CmMergedRunsReadCursor::MoveLast(CmColumnId column) {
-    (void)HasGrown();
-    return Enter(column, mRuns.size() - 1, SmMoveMode::Before);
+    UpdateRuns();
+    return Enter(FindFrom(column, mRuns.size() - 1, SmMoveMode::Before));
 }
 
 bool CmMergedRunsReadCursor::MovePrevious(CmColumnId column) {
-    return mCursor->MovePrevious(column) || Enter(column, mRun - 1, SmMoveMode::Before);
+    return mCursor->MovePrevious(column) || LeaveRun(column, SmMoveMode::Before);
 }
 
 bool CmMergedRunsReadCursor::MoveNext(CmColumnId column) {
-    if (mCursor->MoveNext(column) || Enter(column, mRun + 1, SmMoveMode::After)) return true;
-    const CmTimeStamp time = mCursor->GetCurrentTimeStamp();
-    if (!HasGrown()) return false;
-    CmCursor cursor = Open(mRun);
-    if (cursor->MoveTo(column, time, SmMoveMode::After)) {
-        mCursor = std::move(cursor);
-        return true;
+    return mCursor->MoveNext(column) || LeaveRun(column, SmMoveMode::After);
+}
+
+// The cursor has no further record in this direction, but its run may have more tables by now.
+bool CmMergedRunsReadCursor::LeaveRun(CmColumnId column, SmMoveMode direction) {
+    UpdateRuns();
+    if (mIsOutdated) {
+        CmCursor current = Open(mRun);
+        if (current->MoveTo(column, mCursor->GetCurrentTimeStamp(), direction))
+            return Enter({mRun, std::move(current)});
     }
-    return Enter(column, mRun + 1, SmMoveMode::After);
+    return Enter(FindFrom(column, direction == SmMoveMode::After ? mRun + 1 : mRun - 1, direction));
 }
 
 bool CmMergedRunsReadCursor::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveMode mode) {
+    UpdateRuns();
     SmFound best;
     std::optional<CmTimeSpan> least;
     const auto consider = [&](std::size_t run) {
@@ -109,16 +116,14 @@ bool CmMergedRunsReadCursor::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveM
         least = distance;
         best = {run, std::move(cursor)};
     };
-    if (mCursor->MoveTo(column, time, mode) &&
-        (mRuns.size() == 1 || GetDistance(mCursor->GetTimeSlice(column), time) <= LongestInterval))
-        return true;
+    CmCursor current = OpenCurrent();
+    if (current->MoveTo(column, time, mode) &&
+        (mRuns.size() == 1 || GetDistance(current->GetTimeSlice(column), time) <= LongestInterval))
+        return Enter({mRun, std::move(current)});
     consider(mRun);
     for (std::size_t run = 0; run < mRuns.size(); ++run)
         if (run != mRun) consider(run);
-    if (!best.cursor) return false;
-    mRun = best.run;
-    mCursor = std::move(best.cursor);
-    return true;
+    return Enter(std::move(best));
 }
 
 void CmMergedRunsReadCursor::GetRecords(std::span<const CmColumnId> columns, std::span<SmRecordRequest> requests) {

@@ -2,7 +2,7 @@
 // through a merge cursor, because that one goes by time alone.
 //
 // A search by time stays in the current run if that has a record at the time; otherwise the nearest record of all runs
-// wins. At the end of everything, a move looks for what was recorded since.
+// wins. Every move knows all tables, except for a step within a run: it may pass over a gap that was filled meanwhile.
 //
 // Not thread-safe. Failures: those of the cursors, and of the two functions.
 #pragma once
@@ -22,14 +22,15 @@ namespace NmDatabase {
 class CmMergedRunsReadCursor final : public NmInterface::ImTableReadCursor {
 public:
     using CmCursor = std::shared_ptr<NmInterface::ImTableReadCursor>;
-    using CmFind = std::function<std::vector<SmMergedRun>()>;
+    // Returns nothing if the runs are those of the last call.
+    using CmFind = std::function<std::optional<std::vector<SmMergedRun>>()>;
     using CmOpen = std::function<CmCursor(const std::vector<SmRecordedSpan>& recorded)>;
 
     CmMergedRunsReadCursor(CmFind find, CmOpen open);
 
     CmTimeStamp GetCurrentTimeStamp() const override { return mCursor->GetCurrentTimeStamp(); }
     CmColumnId GetColumnId(const std::string& name) const override;
-    bool MoveFirst(CmColumnId column) override { return Enter(column, 0, SmMoveMode::After); }
+    bool MoveFirst(CmColumnId column) override;
     bool MoveLast(CmColumnId column) override;
     bool MovePrevious(CmColumnId column) override;
     bool MoveNext(CmColumnId column) override;
@@ -48,17 +49,20 @@ private:
         CmCursor cursor;  // Null if there is no such record.
     };
 
-    void FindRuns();
-    bool HasGrown();
+    void UpdateRuns();
     CmCursor Open(std::size_t run) const;
+    // Returns the cursor in use, or another one if that is outdated.
+    CmCursor OpenCurrent() const { return mIsOutdated ? Open(mRun) : mCursor; }
     SmFound FindFrom(CmColumnId column, std::size_t run, SmMoveMode direction) const;
-    bool Enter(CmColumnId column, std::size_t run, SmMoveMode direction);
+    bool Enter(SmFound found);
+    bool LeaveRun(CmColumnId column, SmMoveMode direction);
 
     const CmFind mFind;
     const CmOpen mOpen;
     std::vector<SmMergedRun> mRuns;  // In playing order. Never empty.
     std::size_t mRun = 0;
     CmCursor mCursor;
+    bool mIsOutdated = false;                          // The run has other tables than the cursor.
     mutable std::map<CmColumnId, std::string> mNames;  // Every cursor has the same ids.
 };
 

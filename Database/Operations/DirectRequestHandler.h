@@ -157,6 +157,8 @@ public:
     // Returns the table and its archives with media, in the order in which they were recorded. Returns nothing while
     // one of them waits for its repair after a crash.
     virtual std::optional<std::vector<SmRecordedTable>> GetRecordedTables(CmTableId table) = 0;
+    // Returns another number when GetRecordedTables has other tables to return. It costs little.
+    virtual std::uint64_t GetRevisionOfTable(CmTableId table) = 0;
 
     // --- Cursors; see Table/ImTableReadCursor.h ---
 

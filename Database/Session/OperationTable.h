@@ -277,6 +277,9 @@ inline constexpr SmSessionOperation SessionOperations[] = {
     {.name = "NmDatabase::CmServerClient::GetRecordedTables",
      .error = {CmClientTableError::GetTimeRanges, "Error getting the recorded tables!"},
      .event = {SmEventId::GetTimeRangesFailed, "Getting the recorded tables failed!\n\n"}},
+    {.name = "NmDatabase::CmServerClient::GetRevisionOfTable",
+     .error = {CmClientTableError::GetTimeRanges, "Error getting the revision of the recorded tables!"},
+     .event = {SmEventId::GetTimeRangesFailed, "Getting the revision of the recorded tables failed!\n\n"}},
 
     // Cursors. The event of OpenCursor depends on the kind of cursor.
     {.name = "NmDatabase::CmServerClient::OpenCursor"},

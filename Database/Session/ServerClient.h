@@ -119,6 +119,7 @@ public:
     bool GetTimeRangesOfColumnExt(CmTableId table, const std::string& column, CmTimeSlices& ranges,
                                   CmTimeSlices& innerRanges) override;
     std::optional<std::vector<SmRecordedTable>> GetRecordedTables(CmTableId table) override;
+    std::uint64_t GetRevisionOfTable(CmTableId table) override;
 
     // --- Cursors ---
 

@@ -247,4 +247,9 @@ std::optional<std::vector<SmRecordedTable>> CmServerClient::GetRecordedTables(Cm
                [&](SmCall& call) { return mDatabase.Public_GetRecordedTables(FindTable(call)); });
 }
 
+std::uint64_t CmServerClient::GetRevisionOfTable(CmTableId table) {
+    return Run(THIS_OPERATION, {.tableId = table},
+               [&](SmCall& call) { return mDatabase.Public_GetRevisionOfTable(FindTable(call)); });
+}
+
 }  // namespace NmDatabase
