@@ -17,6 +17,13 @@ const CmTimeStamp Never(NmTimeStamp::SmStampKind::Minimum);
 // The newest archive of a site that records begins up to twice the usual split time ago.
 constexpr CmTimeSpan IgnoredClockError = CmTimeSpan(0, 2), TimeToCorrectTheClock = CmTimeSpan::FromMinutes(10);
 
+// An archive that could not be moved is tried again at once, and then after pauses that grow to an hour.
+constexpr unsigned MostDoublings = 12;
+constexpr CmTimeSpan LongestPause = CmTimeSpan::FromSeconds(1 << MostDoublings);
+CmTimeSpan GetPauseAfter(unsigned attempts) {
+    return attempts < 2 ? CmTimeSpan() : CmTimeSpan::FromSeconds(1 << std::min(attempts - 1, MostDoublings));
+}
+
 SmEventId GetBankLimitEvent(bool archive, bool tooOld, bool tooLarge) {
     if (tooOld && tooLarge)
         return archive ? SmEventId::ArchivingForTimeAndSizeLimit : SmEventId::DeletingForTimeAndSizeLimit;
@@ -55,6 +62,7 @@ struct CmDatabaseArchiver::SmBank {
 };
 
 bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks) {
+    std::erase_if(mAttempts, [](const auto& each) { return (each.second.next + LongestPause).IsOver(); });
     struct SmVolume {
         std::uint64_t available;
         const ImStorageBank& firstBank;
@@ -182,13 +190,14 @@ void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
     }
 }
 
-// Archives whose live table is missing are reported and left alone, so they must not count toward the amount.
+// Archives whose live table is missing are reported and left alone, so they must not count toward the amount. Neither
+// do those that could not be moved, such as evidence with a bad sector.
 class CmDatabaseArchiver::CmCandidateFilter final : public CmArchiveFilter {
 public:
     CmCandidateFilter(const CmDatabaseArchiver& archiver, SmLocked locked) : mArchiver(archiver), mLocked(locked) {}
 
     bool Accept(const SmArchiveTableInfo& archive) const override {
-        if (mLocked == SmLocked::Spare && !mCanDelete.Accept(archive)) return false;
+        if (mLocked == SmLocked::Spare ? !mCanDelete.Accept(archive) : mArchiver.IsPaused(archive.name)) return false;
         const auto [source, isNew] = mIsMissing.try_emplace(archive.archiveSource);
         if (isNew) source->second = mArchiver.IsOrphan(archive.archiveSource);
         if (source->second) ++mSkipped;
@@ -216,6 +225,11 @@ bool CmDatabaseArchiver::IsOrphan(const std::string& archiveSource) const {
     return !archiveSource.empty() && !mServices.hasTable(archiveSource);
 }
 
+bool CmDatabaseArchiver::IsPaused(const std::string& name) const {
+    const auto attempts = mAttempts.find(name);
+    return attempts != mAttempts.end() && !attempts->second.next.IsOver() && !mServices.tasks.IsArchiveTaskQueued(name);
+}
+
 void CmDatabaseArchiver::ReportSkipped(std::size_t count) {
     if (count == 0) return;
     mServices.events.PostEvent({SmEventId::LocalArchivesSkipped, SmSeverity::Info,
@@ -237,8 +251,11 @@ bool CmDatabaseArchiver::ArchiveUrgently(const SmBank& bank, const SmArchiveTabl
     const SmArchiveLink& link = bank.settings.archiveLink;
     if (!mServices.hasBank(link.destination)) return false;
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    return mServices.tasks.IsArchiveTaskQueued(archive.name) ||
-           mServices.tasks.AddHighPriorityArchiveTask({bank.Describe(archive, reason), link, dropBuffered});
+    if (mServices.tasks.IsArchiveTaskQueued(archive.name)) return true;
+    if (!mServices.tasks.AddHighPriorityArchiveTask({bank.Describe(archive, reason), link, dropBuffered})) return false;
+    SmAttempts& attempts = mAttempts[archive.name];
+    attempts.next = NmThread::CmDeadline::ExactlyAfter(GetPauseAfter(++attempts.count));
+    return true;
 }
 
 // Returns false if the table was queued already, or refused.

@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <functional>
 #include <list>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -25,6 +26,7 @@
 #include "Database/Workers/ArchiveTaskManager.h"
 #include "Primitives/Common/Stopwatch.h"
 #include "Primitives/Lock/CriticalSection.h"
+#include "Primitives/Thread/Deadline.h"
 
 namespace NmDatabase {
 
@@ -62,6 +64,11 @@ public:
 private:
     struct SmBank;
     struct SmReason;
+    // How often limits have queued an archive that is still there.
+    struct SmAttempts {
+        unsigned count = 0;
+        NmThread::CmDeadline next = NmThread::CmDeadline::ExactlyAfter({});
+    };
     class CmCandidateFilter;
     enum class SmSpaceLimit { Delete, Archive };
     enum class SmLocked { Spare, Include };
@@ -76,6 +83,7 @@ private:
     std::list<SmArchiveTableInfo> Select(const SmBank& bank, std::uint64_t bytes, NmTimeStamp::CmTimeStamp olderThan,
                                          SmLocked locked);
     bool IsOrphan(const std::string& archiveSource) const;
+    bool IsPaused(const std::string& name) const;
     void ReportSkipped(std::size_t count);
     void Delete(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason);
     bool ArchiveUrgently(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason,
@@ -86,6 +94,7 @@ private:
     const SmArchiverServices mServices;
     const SmRetentionLimits mLimits;
     std::set<std::pair<SmEventId, std::string>> mProblems;
+    std::map<std::string, SmAttempts> mAttempts;
     std::optional<NmTimeStamp::CmTimeStamp> mLastCheck;
     NmCommon::CmStopwatch mSinceLastCheck;
     NmTimeStamp::CmTimeStamp mClockIsTrustedFrom;

@@ -339,6 +339,36 @@ TEST_P(Archiving, ADamagedRecordDoesNotKeepTheOthersFromTheirDestination) {
     }
 }
 
+// It stays whole where an expert may still save it.
+TEST_P(Archiving, EvidenceOnABadSectorIsTriedLessAndLessOften) {
+    struct CmBadDisk : CmForwardingFiles {
+        ssize_t CopyRange(int, int, std::size_t) override {
+            errno = EIO;
+            return -1;
+        }
+    };
+    Start({{"Gate", {"evidence", TimeOfRecord(1), TimeOfRecord(2)}}});
+    RecordArchive("Gate", 0, 6);
+    RecordArchive("Gate", 6, 12);
+    mDatabase.Configure("a", "<max_minutes>1</max_minutes>" + mDatabase.LinkTo("b"));
+    SetTime(Hour);
+    {
+        const CmBadDisk disk;
+        mDatabase.events.Take();
+        for (int second = 0; second < 300; ++second) {
+            Tick();
+            mClock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(1));
+        }
+        const auto ids = mDatabase.events.TakeIds();
+        EXPECT_EQ(std::count(ids.begin(), ids.end(), SmEventId::ArchivingTableFailed), 9);
+        EXPECT_EQ(ListTables("b").size(), 1u);
+    }
+    mClock.Advance(NmTimeStamp::CmTimeSpan::FromMinutes(60));
+    Tick();
+    EXPECT_EQ(ListTables("b").size(), 2u);
+    EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 12));
+}
+
 // The disk is pulled out during the copy. Nothing but its cached pages can be read, and nothing can be written.
 TEST_P(Archiving, ADiskThatGoesDuringTheCopyIsNoDamage) {
     Start();
