@@ -300,8 +300,9 @@ TEST(AgeAfterAKill, IsLaterThanBeforeAlsoIfTheClockWasSetBack) {
     CmManualClock clock(SmSleeps::AdvanceTheClock);
     clock.SetWallTime(TimeOfRecord(0));
     database.Start({"a", "b"});
-    database.Record("Gate", "a", 8, 10);
     const CmTablePtr table = database->Public_OpenTable("Gate");
+    EXPECT_GT(table->GetRecordingTime(), database->Public_GetRecordedTables(*table)->back().recorded);
+    database.Record("Gate", "a", 8, 10);
     const std::vector<SmRecordedTable> tables = database->Public_GetRecordedTables(*table).value();
     database->Public_CloseTable(table);
     EXPECT_EQ(tables.size(), 4u);
@@ -346,6 +347,52 @@ TEST(RepairAfterAKill, IsWholeWhicheverChangesTheDiskRefuses) {
         EXPECT_TRUE(cursor->MoveTo(sequences, TimeOfRecord(8), SmMoveMode::Nearest) &&
                     cursor->GetTimeSlice(sequences).Contains(TimeOfRecord(8)));
         database->Public_CloseTableReadCursor(*table, cursor);
+        database->Public_CloseTable(table);
+    }
+}
+
+// Both banks have a live table of the camera, and the one that was recorded last replaces the other.
+TEST(TwoBanksAfterAKill, KeepTheirCameraWhicheverChangeTheDiskRefuses) {
+    const CmSkippedSyncs skippedSyncs;
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    const CmTemporaryFolder saved("/dev/shm");
+    CmTestDatabase database(SmCatalogue::None);
+    int recorded = 0;
+    for (const char* const bank : {"a", "b"}) {
+        ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+            database.Start({bank});
+            CmTestRecorder(*database, "Gate", database.GetPath(bank)).Write(recorded, recorded + 3);
+            CmTestRecorder recorder(*database, "Gate", database.GetPath(bank));
+            recorder.Write(recorded + 3, recorded + 5);
+            ::raise(SIGKILL);
+        }));
+        recorded += 5;
+        clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(1));
+    }
+    fs::copy(database.folder.GetPath(), saved.GetPath(), fs::copy_options::recursive);
+    SmBankInfo last = database.Describe("b");
+    last.fromDocument = true;
+    for (int failAt = 1, done = 0; !done && !testing::Test::HasFailure(); ++failAt) {
+        SCOPED_TRACE(failAt);
+        database.Stop();
+        for (const auto& entry : fs::directory_iterator(database.folder.GetPath())) fs::remove_all(entry);
+        fs::copy(saved.GetPath(), database.folder.GetPath(), fs::copy_options::recursive);
+        database.Start({"a"});
+        {
+            const CmFaultyFiles files(failAt, CmFaultyFiles::SmFault::Once, EIO);
+            Attempt([&] { database->Public_AddBank(last); });
+            database->CheckDiskUsage();  // This also waits for the threads of the banks.
+            done = !files.HasStruck();
+        }
+        database->OpenMonitoredBanks(database.repairInfo);
+        if (database->Public_ListBanks().size() == 1) database->Public_AddBank(last);
+        database->CheckDiskUsage();
+        database.RunRepairs();
+        EXPECT_EQ(database.Read("Gate"), Numbers(0, recorded));
+        EXPECT_TRUE(Attempt([&] { database.Record("Gate", "b", recorded, recorded + 2); }));
+        EXPECT_EQ(database.Read("Gate"), Numbers(0, recorded + 2));
+        const CmTablePtr table = database->Public_OpenTable("Gate");
+        EXPECT_EQ(table->GetParentPath(), database.GetPath("b"));
         database->Public_CloseTable(table);
     }
 }

@@ -2,12 +2,13 @@
 // something, such as room for a repair marker, or a table of another bank has the same name.
 #include "Database/Engine/BankOperations.h"
 
-#include <tuple>
+#include <utility>
 
 #include "Database/Recovery/RepairNames.h"
 
 using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
@@ -68,13 +69,14 @@ void CmBankOperations::RecoverTables(ImStorageBank& bank) {
 // --- Two tables with one name ---
 
 // The live table into which somebody records now, or recorded last, keeps its name, by the times that this server has
-// noted in the tables. A time that lies ahead was noted before the clock was corrected. A backup has the same times as
-// its original, which keeps the name. The caller has reserved it.
+// noted in the tables. A time that lies ahead was noted before the clock was corrected. A backup is as old as
+// its original, or some milliseconds younger after a repair. Its original keeps the name, which the caller has
+// reserved.
 bool CmBankOperations::GivesWay(const CmTablePtr& table, const CmTable& successor, CmNameMap<CmDirectory>& losers) {
     const std::string name = table->GetName();
     const auto rank = [now = CmTimeStamp(NmTimeStamp::SmStampKind::Now)](const CmTable& each) {
         const CmTimeStamp recorded = each.GetRecordingTime();
-        return std::tuple(recorded <= now, recorded, !each.IsFromBackup());
+        return std::pair(recorded <= now, each.IsFromBackup() ? recorded - CmTimeSpan::FromSeconds(1) : recorded);
     };
     if (!successor.IsLiveTable() || !successor.GetTableBank()->IsWritable() || !table->IsLiveTable() ||
         table->HasWriteCursor() || rank(successor) <= rank(*table))

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <iterator>
 #include <string_view>
 #include <thread>
@@ -33,6 +34,14 @@ SmTableBankCacheInformation ParseRow(const LoadedTableEntry& row) {
 SmTableConfiguration ReadConfiguration(const CmDirectory& folder, ImStorageBank& bank) {
     return ConfigurationSerializer::ReadTableConfigFile(BankConfigurationHelper::FindConfigFile(folder), &bank)
         .configuration;
+}
+
+// Creates a live table whose records are in another folder now. As after a split, its age is later than theirs.
+void CreateSuccessor(SmTableBankCacheInformation live, const CmDirectory& bank) {
+    auto& metaData = live.configuration.metaData;
+    if (const auto age = metaData.find(RecordingTimeKey); age != metaData.end())
+        age->second = std::to_string(std::strtoll(age->second.c_str(), nullptr, 10) + 1);
+    CmTableBank::CreateTableFolder(live, bank);
 }
 
 void WriteConfiguration(const CmDirectory& folder, const SmTableConfiguration& configuration) {
@@ -106,8 +115,6 @@ std::optional<SmRecoveredBank> TableRecoveryActionHandler::HandleTables(LoadResu
     }
     for (const std::string& name : unnamedFolders) LoadFolder(name);
     if (!mBank.IsWritable()) LoadRecentFolders();
-    for (const std::string& name : std::exchange(mSplitFolders, {}))
-        RunStep(name, [&] { HandleRecoveryActionResolveTemporary(name); });
     for (const auto& folder : std::exchange(mFormerLiveFolders, {}))
         // Leave the repair to the next start. It would turn the folder into an ordinary archive, from which the live
         // table could no longer be restored.
@@ -115,6 +122,8 @@ std::optional<SmRecoveredBank> TableRecoveryActionHandler::HandleTables(LoadResu
             mResult.directoriesToRepair.remove(GetFolder(folder.first));
             if (mBank.IsWritable()) mResult.postponed.insert(folder.second);
         }
+    for (const std::string& name : std::exchange(mSplitFolders, {}))
+        RunStep(name, [&] { HandleRecoveryActionResolveTemporary(name); });
     std::erase_if(mResult.postponed, [this](const std::string& name) { return mResult.tables.contains(name); });
 
     if (mRepairInfo.IsStopRequested()) return std::nullopt;
@@ -258,10 +267,10 @@ void TableRecoveryActionHandler::HandleRecoveryActions(const LoadedTableEntry& r
 void TableRecoveryActionHandler::HandleRecoveryActionRecreate(const LoadedTableEntry& row) {
     const CmDirectory folder = GetFolder(row.name);
     if (CmDatabaseStorage::RepairFileExists(folder)) return OpenAndExamine(row.name, SmSuspicion::Interrupted);
-    const SmTableBankCacheInformation information = ParseRow(row);
+    SmTableBankCacheInformation information = ParseRow(row);
     mBank.BeginChange();
     CmTableBank::DeleteTableFolder(folder);
-    CmTableBank::CreateTableFolder(information, mBank.GetDirectory());
+    CreateSuccessor(std::move(information), mBank.GetDirectory());
     OpenAndExamine(row.name, SmSuspicion::NewAndEmpty);
 }
 
@@ -304,24 +313,25 @@ void TableRecoveryActionHandler::RestoreLiveTable(const std::string& folder, con
             table.CreateMissingTableColumns(columns);
             PutRow(liveName, RecoveryAction::None, TableDatabaseWrapper::GetTableData(table));
         }
-    } else if (!FolderExists(liveName) && !IsInOtherBank(liveName)) {
+    } else if (!FolderExists(liveName)) {
         SmTableBankCacheInformation live{liveName, 0, {}, configuration};
         live.configuration.archiveSource.clear();
         for (const std::string& column : columns) live.columns.push_back({.name = column});
-        CmTableBank::CreateTableFolder(live, mBank.GetDirectory());
+        CreateSuccessor(std::move(live), mBank.GetDirectory());
         RunStep(liveName, [&] { OpenAndExamine(liveName, SmSuspicion::NewAndEmpty); });
     }
-    if (!mResult.tables.contains(liveName) && !IsInOtherBank(liveName))
+    if (!mResult.tables.contains(liveName) && !IsInUse(liveName))
         NM_THROW(CmError, "Its live table '" + liveName + "' could not be loaded.");
     if (!configuration.archiveSource.empty()) return;
     configuration.archiveSource = liveName;
     WriteConfiguration(GetFolder(folder), configuration);
 }
 
-// A table that is only played stands for one of the folders that are being recovered.
-bool TableRecoveryActionHandler::IsInOtherBank(const std::string& name) const {
+// Returns true if the bank has been opened earlier and has the table. One that is only played stands for a folder that
+// is being recovered.
+bool TableRecoveryActionHandler::IsInUse(const std::string& name) const {
     const std::shared_ptr<CmTable> table = mOtherTables.FindTable(name);
-    return table && !table->IsPlayedOnly();
+    return table && !table->IsPlayedOnly() && mBank.IsAtDirectory(table->GetParentPath());
 }
 
 bool TableRecoveryActionHandler::FolderExists(const std::string& name) const {

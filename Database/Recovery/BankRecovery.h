@@ -38,7 +38,7 @@ struct SmRecoveredBank {
 
 class TableRecoveryActionHandler {
 public:
-    // `otherTables` are those of the other banks, whose names recovery must not take.
+    // `otherTables` are those in use, whose names recovery must not take.
     TableRecoveryActionHandler(ImStorageBank& bank, ITableDatabase& catalogue, ImTableFactory& factory,
                                const ImTableManager& otherTables, ImEventSink& events, SmRepairInfo& repairInfo)
         : mBank(bank),
@@ -90,7 +90,7 @@ private:
 
     NmFile::CmDirectory GetFolder(const std::string& name) const { return mBank.GetDirectory() + name; }
     bool FolderExists(const std::string& name) const;
-    bool IsInOtherBank(const std::string& name) const;
+    bool IsInUse(const std::string& name) const;
     std::string TakeFreeName(const std::string& stem);
     void MoveFolder(const std::string& name, const std::string& newName);
     // These do nothing in a read-only bank. It does not matter whether the row exists.

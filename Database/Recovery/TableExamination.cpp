@@ -115,7 +115,7 @@ bool TableRecoveryActionHandler::QueueIfMovedAside(const CmTable& table) {
     return true;
 }
 
-// An archive is missing from the bank until it is repaired. A live table continues with an empty folder.
+// An archive is missing from the bank until it is repaired. A live table is made again from its former folder.
 void TableRecoveryActionHandler::MoveTableAsideForRepair(std::unique_ptr<CmTable> table) {
     const std::string name = table->GetName();
     const std::string repairName = TakeFreeName(MakeRepairName(name, CmTimeStamp(SmStampKind::Now)));
@@ -125,13 +125,11 @@ void TableRecoveryActionHandler::MoveTableAsideForRepair(std::unique_ptr<CmTable
     MoveFolder(name, repairName);
     mResult.directoriesToRepair.push_back(GetFolder(repairName));
 
-    if (!table->IsLiveTable()) {
-        mBank.DetachTableBank(name);
-        return DropRow(name);
-    }
-    mFormerLiveFolders.emplace_back(repairName, name);
-    table->RecreateFolders();
-    Keep(std::move(table));
+    mBank.DetachTableBank(name);
+    if (table->IsLiveTable())
+        mFormerLiveFolders.emplace_back(repairName, name);
+    else
+        DropRow(name);
 }
 
 void TableRecoveryActionHandler::MoveUnrepairableTableAway(const std::string& name) {

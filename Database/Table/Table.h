@@ -389,7 +389,6 @@ public:
     // SaveStatus also stores the columns' sizes and times, so it is for finished archives only.
     void SaveConfiguration() { mBank->SaveConfiguration(); }
     void SaveStatus() { mBank->SaveConfigurationWithCache(); }
-    void RecreateFolders() { mBank->ResetToEmpty(); }
 
 private:
     // A cursor and the opens of its columns, which are given back after the cursor is destroyed.

@@ -171,12 +171,10 @@ void CmTable::NoteArrival() {
     if (!IsLiveTable() || (!IsEmpty() && !isWaiting)) return;
     // A power cut can bring back an earlier age, so that retention would delete the new records too soon.
     constexpr CmTimeSpan harmless = CmTimeSpan::FromMinutes(60);
-    const SmReplacement replacement = IsOlderThan(harmless) ? SmReplacement::Durable : SmReplacement::Eventual;
-    // After a kill, this is the age of the table before this one, and the clock may have been set back meanwhile.
-    const CmTimeStamp before = GetRecordingTime();
-    SetRecordingTime(std::max(CmTimeStamp(SmStampKind::Now), before + CmTimeSpan::FromMilliseconds(1)));
+    const CmTimeStamp before = GetRecordingTime(), now(SmStampKind::Now);
+    SetRecordingTime(std::max(now, before));
     NoteArrivalTime();
-    mBank->SaveConfiguration(replacement);
+    mBank->SaveConfiguration(now > before + harmless ? SmReplacement::Durable : SmReplacement::Eventual);
 }
 
 void CmTable::NoteArrivalTime() {

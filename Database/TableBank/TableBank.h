@@ -216,8 +216,6 @@ public:
 
     // Closes the table bank and replaces its folder with one that holds only "temporary.txt".
     void ResetToTemporary();
-    // Creates the folder again, with empty columns, after it was moved away.
-    void ResetToEmpty();
     // These two work without a table bank and count no space. Call ImStorageBank::BeginChange first.
     // Creates the folders of a table and its columns, without files. Recovery deletes such a folder.
     static void CreateEmptyFolders(const SmTableBankCacheInformation& information,

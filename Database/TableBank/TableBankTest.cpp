@@ -5,7 +5,6 @@
 #include <filesystem>
 
 #include "Database/Bank/BankFiles.h"
-#include "Database/ColumnBank/IndexFile.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/TemporaryFolder.h"
 
@@ -52,7 +51,6 @@ protected:
     const NmTesting::CmSkippedSyncs mSkippedSyncs{};
     const NmTesting::CmTemporaryFolder mFolder{};
     std::vector<CmDatabaseEvent> mEvents;
-    const SmBlockFileSettings mSettings{};
     const std::shared_ptr<SmSharedBankState> mBank =
         std::make_shared<SmSharedBankState>(mFolder.GetPath(), "bank", SmDisplayNames::On, true, *this);
     const std::unique_ptr<CmTableBank> mTable = Create("t");
@@ -125,7 +123,7 @@ TEST_F(TableBank, AStoppedOpeningLeavesItClosedAndUncounted) {
     EXPECT_EQ(mBank->usedSpace, 0u);
 }
 
-TEST_F(TableBank, RewritingAndResettingKeepTheBanksCountRight) {
+TEST_F(TableBank, RewritingKeepsTheBanksCountRight) {
     const auto source = Create("source");
     source->SetEncryption(password_selection_t{3}, "", "old", encryption_algorithm_t::Aes, 100);
     source->SaveConfiguration();
@@ -139,15 +137,6 @@ TEST_F(TableBank, RewritingAndResettingKeepTheBanksCountRight) {
     mTable->FindColumnBank(MediaColumnName)->ForwardTableEncryptionRequest(request);
     EXPECT_EQ(request.password, "new");
     EXPECT_EQ(request.sizeToEncrypt, 100u);
-
-    mTable->FindColumnBank(MediaColumnName)->AddTimeSlice(Slice(1, 2));
-    fs::remove_all(mFolder / "t");
-    mTable->ResetToEmpty();
-    ExpectCountedAsOnTheDisk();
-    EXPECT_TRUE(mTable->IsEmpty());
-    Reopen();
-    EXPECT_EQ(mTable->GetPasswordSelector(), password_selection_t{7});
-    EXPECT_TRUE(CmPrimaryIndexFile(*mTable->FindColumnBank(MotionColumnName), mSettings).Verify());
 }
 
 TEST_F(TableBank, FollowsASwapOfFolders) {

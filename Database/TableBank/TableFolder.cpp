@@ -112,25 +112,6 @@ void CmTableBank::ResetToTemporary() {
     DeleteAllButMarker(directory);
 }
 
-void CmTableBank::ResetToEmpty() {
-    BeginChange();
-    CmDatabaseStorage::CreateDirectoryWithRetry(GetDirectory());
-    const std::vector<CmColumnBank*> columns = GetColumnBanks();
-    for (CmColumnBank* const column : columns) {
-        column->ReleaseAllSpace();
-        column->ClearTimeSlice();
-    }
-    ReleaseSpace(GetUsedSpace());
-    OnTimeSliceChanged();
-    // With the configuration first, an interruption leaves a table that can be loaded.
-    SaveConfiguration();
-    mBank->directory.Sync();
-    for (CmColumnBank* const column : columns) {
-        column->CreateDirectoryIfMissing();
-        column->CreateEmptyIndexFiles();
-    }
-}
-
 void CmTableBank::CreateEmptyFolders(const SmTableBankCacheInformation& information, const CmDirectory& bankDirectory) {
     CheckTableName(information.name);
     std::set<const SmStandardColumn*> columns;
