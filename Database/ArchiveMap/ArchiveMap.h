@@ -146,8 +146,10 @@ public:
     // Call this when a bank leaves, because another server may use it next. The lists in the other banks then tell that
     // this server went on without it.
     void BeginStickerRun();
-    // These cameras are stored with the stickers, until their recordings in the banks that were away are gone.
-    void NoteDeletedCamera(const std::string& camera, const std::vector<std::string>& missingBanks);
+    // These cameras are stored with the stickers, until their recordings in the banks that were away are gone, or
+    // belong to the successor.
+    void NoteDeletedCamera(const std::string& camera, const std::string& successor,
+                           const std::vector<std::string>& missingBanks);
     void ForgetDeletedCamera(const SmDeletedCamera& camera);
     // Forgets all cameras of the bank.
     void ForgetDeletedCameras(const NmFile::CmDirectory& bank);

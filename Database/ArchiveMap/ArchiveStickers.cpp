@@ -167,6 +167,15 @@ void CmArchiveMap::RestoreStickers(const SmStickerSet& stored) {
     for (auto& each : mLiveTables) UpdateLocks(each.second);
     if (IsOurRun(stored.runs.back()))
         mDeletedCameras.insert(stored.deletedCameras.begin(), stored.deletedCameras.end());
+    // The clock may have been set back since. What is recorded after the arrival of a bank is newer in any case.
+    const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
+    for (SmDeletedCamera each : std::set(mDeletedCameras)) {
+        if (each.time <= now) continue;
+        mDeletedCameras.erase(each);
+        each.time = now;
+        mDeletedCameras.insert(std::move(each));
+        ++mStickerRevision;
+    }
     if (mStickerRevision == 0) ++mStickerRevision;
 }
 
@@ -222,13 +231,15 @@ void CmArchiveMap::RestoreSticker(const SmStoredSticker& stored) {
     ++mStickerRevision;
 }
 
-void CmArchiveMap::NoteDeletedCamera(const std::string& camera, const std::vector<std::string>& missingBanks) {
+void CmArchiveMap::NoteDeletedCamera(const std::string& camera, const std::string& successor,
+                                     const std::vector<std::string>& missingBanks) {
     const CmScopedCriticalSectionLock lock(mLock);
     const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-    for (const std::string& bank : missingBanks) {
-        std::erase_if(mDeletedCameras, [&](const auto& each) { return each.bank == bank && each.camera == camera; });
-        mDeletedCameras.insert({bank, camera, now});
-    }
+    for (const std::string& bank : missingBanks)
+        // The first note holds, because nothing has been recorded there since.
+        if (std::ranges::none_of(mDeletedCameras,
+                                 [&](const auto& each) { return each.bank == bank && each.camera == camera; }))
+            mDeletedCameras.insert({bank, camera, now, successor});
     if (!missingBanks.empty()) ++mStickerRevision;
 }
 

@@ -33,13 +33,15 @@ struct SmInheritedSticker {
     std::string id;
 };
 
-// A camera that was deleted with all its recordings while a bank was away. Those in the bank go when it returns.
+// A camera that was deleted with all its recordings, or handed to another live table, while a bank was away. Its
+// recordings in the bank follow when it returns.
 struct SmDeletedCamera {
     auto operator<=>(const SmDeletedCamera&) const = default;
 
     std::string bank;  // Its path.
     std::string camera;
     NmTimeStamp::CmTimeStamp time;
+    std::string successor = {};  // The other live table, if there is one.
 };
 
 struct SmStickerSet {

@@ -148,8 +148,8 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
     return true;
 }
 
-// A client has deleted these cameras while the bank was away. What was recorded after that stays. The next disk check
-// repeats what fails.
+// A client has deleted these cameras while the bank was away, or handed them to others. What was recorded after that
+// stays. The next disk check repeats what fails.
 void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
     const CmDirectory& directory = bank.GetDirectory();
     for (const SmDeletedCamera& each : mContext.archiveMap.GetDeletedCameras(directory)) {
@@ -170,6 +170,7 @@ void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
                 table->FindArrivalTime() > each.time)
                 continue;
             isDone &= Attempt([&] {
+                if (!each.successor.empty()) return mChanges.MakeTableArchiveOfOtherTable(name, each.successor);
                 TableReservationsScope scope(mContext.reservations);
                 mContext.WaitAndReserve(scope, name);
                 if (!mContext.archiveMap.TableHasArchives(name)) (void)mLifeCycle.DeleteTableUnlessLocked(name);

@@ -50,13 +50,16 @@ std::vector<SmBankDiskSpace> CmBankOperations::CheckBanks(SmLateBanks late) {
     for (const SmBankDiskSpace& each : banks) {
         const CmDirectory& directory = each.bank->GetDirectory();
         mRepair.RepairBank(directory);
-        if ((!each.bank->IsWritable() || each.availableSpace >= SizeOfTable) &&
-            !mContext.waitingTables.GetTables(directory, SmTableWait::ForDisk).empty())
-            (void)mRecoveries.Start(directory, [this, bank = each.bank] {
-                bank->IsWritable() ? RecoverTables(*bank) : PlayWaitingTables(*bank);
-            });
-        if (each.bank->IsWritable() && !mContext.archiveMap.GetDeletedCameras(directory).empty())
-            (void)mRecoveries.Start(directory, [this, bank = each.bank] { DeleteCamerasOf(*bank); });
+        const bool isWritable = each.bank->IsWritable();
+        const bool hasDeletedCameras = isWritable && !mContext.archiveMap.GetDeletedCameras(directory).empty();
+        const bool isWaiting = (!isWritable || each.availableSpace >= SizeOfTable) &&
+                               !mContext.waitingTables.GetTables(directory, SmTableWait::ForDisk).empty();
+        // One thread does both, because a bank has only one.
+        if (!hasDeletedCameras && !isWaiting) continue;
+        (void)mRecoveries.Start(directory, [=, this, bank = each.bank] {
+            if (hasDeletedCameras) DeleteCamerasOf(*bank);
+            if (isWaiting) isWritable ? RecoverTables(*bank) : PlayWaitingTables(*bank);
+        });
     }
     if (late == SmLateBanks::WaitFor) Finish();
     return banks;

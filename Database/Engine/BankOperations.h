@@ -16,6 +16,7 @@
 
 #include "Database/BankLoader/TableDatabaseScope.h"
 #include "Database/Engine/ConfiguredBanks.h"
+#include "Database/Engine/TableChanges.h"
 #include "Database/Engine/TableLifeCycle.h"
 #include "Database/Engine/TableRepair.h"
 #include "Database/Recovery/BankRecovery.h"
@@ -27,8 +28,9 @@ class CmBankOperations {
 public:
     using CmDirectory = NmFile::CmDirectory;
 
-    CmBankOperations(CmEngineContext& context, CmTableLifeCycle& lifeCycle, CmTableRepair& repair)
-        : mContext(context), mLifeCycle(lifeCycle), mRepair(repair) {}
+    CmBankOperations(CmEngineContext& context, CmTableLifeCycle& lifeCycle, CmTableChanges& changes,
+                     CmTableRepair& repair)
+        : mContext(context), mLifeCycle(lifeCycle), mChanges(changes), mRepair(repair) {}
 
     // --- In BankAdding.cpp ---
 
@@ -127,6 +129,7 @@ private:
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;
+    CmTableChanges& mChanges;
     CmTableRepair& mRepair;
     std::atomic<bool> mFileHandlesScarce{false};
     NmThread::CmCriticalSection mCheckLock;  // Comes before all other locks.

@@ -327,7 +327,7 @@ private:
     CmStickerOperations mStickers{mContext, mSplitter};
     CmDumpOperations mDumps{mContext, mLifeCycle};
     CmTableRepair mRepair{mContext};
-    CmBankOperations mBanks{mContext, mLifeCycle, mRepair};
+    CmBankOperations mBanks{mContext, mLifeCycle, mChanges, mRepair};
     CmTableArchiver mTableArchiver{mContext, mLifeCycle, mChanges, mBanks};
     CmArchiveRuns mRuns{mContext, mSplitter, mChanges, mBanks};
     CmQueries mQueries{mContext};

@@ -2398,6 +2398,48 @@ TEST_P(Engine, AfterAClockWasAheadADeletedCameraDoesNotReturnWithItsDisk) {
     EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
 }
 
+TEST_P(Engine, WhatIsRecordedAfterADeletionStaysIfTheClockWasAheadThen) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(0));
+    db.Record("Gate", "b", 0, 3);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    clock.SetWallTime(TimeOfRecord(3600));
+    db.Record("Gate", "a", 3, 4);
+    db->Public_DeleteTable("Gate", Everything);
+    db.Stop();
+    clock.SetWallTime(TimeOfRecord(20));
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    StartFromDocument({"b", "a"});
+    clock.SetWallTime(TimeOfRecord(30));
+    db.Record("Gate", "b", 5, 6);
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Gate"), Numbers(5, 6));
+}
+
+TEST_P(Engine, RecordingsOnADiskThatIsAwayFollowTheirCameraToItsSuccessor) {
+    for (const char* const name : {"Old", "Empty"}) {
+        db.Record(name, "b", 0, 3);
+        db.Split(name);
+        db.Record(name, "b", 3, 5);
+    }
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Old", "a", 5, 6);
+    db.Record("Empty", "a", 5, 6);
+    db.Split("Empty");
+    for (const char* const name : {"Old", "Empty"})
+        db->Public_MakeTableArchiveOfOtherTable(name, std::string(name) + " 2");
+    db.Stop();
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    StartFromDocument({"a", "b"});
+    db->CheckDiskUsage();
+    for (const char* const name : {"Old 2", "Empty 2"}) {
+        db.Record(name, "a", 6, 7);
+        EXPECT_EQ(db.Read(name), Numbers(0, 7)) << name;
+    }
+}
+
 TEST_P(Engine, AfterAClockWasAheadAQuietCameraIsSplitInTimeAndNoSooner) {
     constexpr int minute = 60, day = 24 * 3600;
     db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);

@@ -112,7 +112,8 @@ std::string ToXml(const SmStickerSet& set) {
         text += "  <inherited" + attribute("table", each.liveName) + attribute("from", each.owner) +
                 attribute("id", each.id) + "/>\n";
     for (const SmDeletedCamera& each : set.deletedCameras)
-        text += "  <deleted_camera" + attribute("bank", each.bank) + attribute("table", each.camera) +
+        text += (each.successor.empty() ? "  <deleted_camera" : "  <moved_camera" + attribute("to", each.successor)) +
+                attribute("bank", each.bank) + attribute("table", each.camera) +
                 attribute("time", std::to_string(each.time.GetTicks())) + "/>\n";
     return text + "</stickers>";
 }
@@ -142,10 +143,12 @@ std::optional<SmStickerSet> ReadStickerFile(const CmDirectory& bank, const char*
         };
         const auto readDeletedCamera = [&](const CmDomElement& child) {
             set.deletedCameras.insert({Decode(child.Attribute("bank")), Decode(child.Attribute("table")),
-                                       CmTimeStamp::FromTicks(GetNumber(child, "time"))});
+                                       CmTimeStamp::FromTicks(GetNumber(child, "time")),
+                                       Decode(child.FindAttribute("to").value_or(std::string()))});
         };
         ReadChildren(document.Root(), IgnoreOthers, On("sticker", readSticker), On("deleted", readDeleted),
-                     On("inherited", readInherited), On("deleted_camera", readDeletedCamera));
+                     On("inherited", readInherited), On("deleted_camera", readDeletedCamera),
+                     On("moved_camera", readDeletedCamera));
     });
     return set;
 }

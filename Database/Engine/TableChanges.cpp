@@ -197,8 +197,10 @@ void CmTableChanges::CreateMovedTable(CmTable& table, ImStorageBank& target,
 
 void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const std::string& liveName) {
     const std::string message = "Error make table '" + name + "' an archive of '" + liveName + "'!";
+    bool isCamera = false;
     WrapErrors<CmDatabaseError>(NM_LOCATION, message, SmErrorKind::MakeTableAnArchive, [&] {
         TableReservationsScope scope(mContext.reservations);
+        isCamera = mContext.tables.FindExistingTable(name)->IsLiveTable();
         CmNameSet archives;
         std::vector<NmFile::CmDirectory> repairs;
         {
@@ -251,6 +253,7 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
         mContext.NoteFormerTable(name, mContext.tables.RemoveTable(name));
         mLifeCycle.DeleteUnregisteredTable(*table);
     });
+    if (isCamera) mContext.archiveMap.NoteDeletedCamera(name, liveName, mContext.banks.ListUnavailableBanks());
     mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
 }
 

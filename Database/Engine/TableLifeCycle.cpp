@@ -181,7 +181,7 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
 
     if (deletesNamed) mContext.NoteFormerTable(name, nullptr);
     if ((options & SmSelectTables::ArchivesInOtherBanks) != 0 && named->IsLiveTable()) {
-        map.NoteDeletedCamera(name, mContext.banks.ListUnavailableBanks());
+        map.NoteDeletedCamera(name, {}, mContext.banks.ListUnavailableBanks());
         mContext.stickerStore.SaveStickers();
     }
 }

@@ -108,7 +108,6 @@ bool CmBankOperations::GiveUpName(ImStorageBank& bank, CmTable& table, const CmT
     try {
         if (isDispensable) return DeleteDuplicate(bank, table), false;
         if (!bank.IsWritable()) NM_THROW(CmError, "The bank '" + bank.GetPath() + "' is read-only.");
-        if (table.IsLiveTable() && !other.IsLiveTable()) NM_THROW(CmError, "The other table is an archive.");
         const std::string camera = table.IsLiveTable() ? name : table.GetArchiveSource();
         // If the folder does not get its new name, the table names itself, which the next opening corrects.
         table.SetRecordingTime(table.GetRecordingTime());

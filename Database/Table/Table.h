@@ -209,7 +209,8 @@ public:
     bool CommitPreBuffer(CmTimeStamp from, SmSequence sequence = SmSequence::Keep);
     // Drops the buffered records and ends buffering, if the table is buffering.
     void EndBuffering();
-    // Otherwise the next recorder would wait for an event, because a player has kept the table open.
+    // Does so if nobody writes. Otherwise the next recorder would wait for an event, because a player has kept the
+    // table open.
     void EndBufferingWithoutWriter();
     // Drops the buffered records. Buffering continues. Returns true if archives may have buffered records too.
     bool ClearPreBuffer(SmClearBuffer clear);
