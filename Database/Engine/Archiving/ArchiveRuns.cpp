@@ -56,33 +56,32 @@ bool CmArchiveRuns::AreStickersKnown() {
 bool CmArchiveRuns::CheckDiskUsage(SmLateBanks late) {
     mContext.stickerStore.SaveStickers();
     mBanks.CheckFileHandles();
-    try {
+    bool isStopping = false;
+    ReportFailureOf([&] {
         const std::vector<SmBankDiskSpace> banks = mBanks.CheckBanks(late);
-        if (!AreStickersKnown()) return true;
-        if (mArchiver.EnforceLimits(banks)) return false;
-        SplitLiveTables(banks, late);
-    } catch (const CmError& error) {
-        ReportFailure(error);
-    }
-    return true;
+        if (!AreStickersKnown()) return;
+        isStopping = mArchiver.EnforceLimits(banks);
+        if (!isStopping) SplitLiveTables(banks, late);
+    });
+    return !isStopping;
 }
 
 void CmArchiveRuns::SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late) {
     if (mContext.configuration.tableSplit.checkInterval == CmTimeSpan()) return;
     for (const SmBankDiskSpace& each : banks)
         (void)mSplits.Start(each.bank->GetDirectory(), [this, directory = each.bank->GetDirectory()] {
-            try {
-                mSplitter.CheckLiveTables(directory);
-            } catch (const CmError& error) {
-                ReportFailure(error);
-            }
+            ReportFailureOf([&] { mSplitter.CheckLiveTables(directory); });
         });
     if (late == SmLateBanks::WaitFor) mSplits.WaitForAll();
 }
 
-void CmArchiveRuns::ReportFailure(const CmError& error) {
-    mContext.events.PostEvent({SmEventId::DiskUsageMonitorFailed, SmSeverity::FatalError,
-                               "Error occurred in disk usage monitor!\n\n" + error.GetDescription()});
+void CmArchiveRuns::ReportFailureOf(const std::function<void()>& check) {
+    try {
+        check();
+    } catch (const CmError& error) {
+        mContext.events.PostEvent({SmEventId::DiskUsageMonitorFailed, SmSeverity::FatalError,
+                                   "Error occurred in disk usage monitor!\n\n" + error.GetDescription()});
+    }
 }
 
 void CmArchiveRuns::Finish() {

@@ -6,6 +6,7 @@
 // Thread-safe. The caller holds no lock. The two client operations throw CmDatabaseError.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "Database/Engine/BankOperations.h"
@@ -36,7 +37,7 @@ public:
 private:
     bool AreStickersKnown();
     void SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late);
-    void ReportFailure(const NmError::CmError& error);
+    void ReportFailureOf(const std::function<void()>& check);
     // Returns false if an earlier run is still busy.
     bool RunArchiveOfBank(const NmFile::CmDirectory& directory);
     NmTimeStamp::CmTimeStamp RunIfDue(const SmArchiveSchedule& entry, NmTimeStamp::CmTimeStamp now);
