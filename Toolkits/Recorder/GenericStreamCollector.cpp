@@ -9,17 +9,10 @@ CmGenericStreamCollector::CmGenericStreamCollector()
 
 CmGenericStreamCollector::SmResult CmGenericStreamCollector::Collect(const std::uint8_t* packet, std::uint64_t length) {
     mTracker.ClearFlags();
-    const std::uint64_t framesBefore = mTracker.GetFrameCount();
     SmResult result;
     result.accepted = mTracker.HandleData(CmGenericByteData(packet, length, SmAttach::OneThread));
     result.groupBoundary = mTracker.WasGroupClosed();
-    result.wholeBlock = mTracker.WasBlockTaken();
-    if (result.accepted) {
-        result.framesAdded = result.groupBoundary ? 1 : mTracker.GetFrameCount() - framesBefore;
-    } else {
-        result.errorCode = mTracker.GetLastError()->GetErrorCode();
-        result.error = mTracker.GetLastError()->what();
-    }
+    if (!result.accepted) result.error = mTracker.GetLastError()->what();
     return result;
 }
 

@@ -17,10 +17,7 @@ public:
     struct SmResult {
         bool groupBoundary = false;  // A group that had pictures was closed.
         bool accepted = false;
-        bool wholeBlock = false;  // The packet is a complete group.
-        std::uint64_t framesAdded = 0;
-        std::uint32_t errorCode = 0;  // One of SmVideoStreamCollectorErrorCode if the packet was refused.
-        std::string error;            // Why it was refused.
+        std::string error;  // Why the packet was refused.
     };
 
     CmGenericStreamCollector();
