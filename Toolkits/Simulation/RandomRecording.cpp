@@ -67,7 +67,6 @@ void CmRandomRecording::SetCamera() {
     mGroupLength = mCodec == SmVideoCodec::JPEG ? 1 : Pick({1, 5, 12, 25, 100});
     mHasSetsOnce = mGroupLength > 1 && Draw(3) == 0;
     mHasOpenGroups = mCodec == SmVideoCodec::H265 && !mHasSetsOnce && Draw(2) == 0;
-    hasWholeGroups &= !mHasSetsOnce && !mHasOpenGroups;
     mHasUnusedSets = mCodec == SmVideoCodec::H264 && Draw(2) == 0;
     mBPictures = mGroupLength > 5 && mCodec != SmVideoCodec::MPEG4 && !mHasOpenGroups ? Draw(3) : 0;
     diary << "; codec " << mCodec << ", groups of " << mGroupLength << " with " << mBPictures << " B pictures"

@@ -47,7 +47,6 @@ public:
     SmSource table, camera;  // The camera can also be played, unless its clock was set back.
     bool isClockSetBack = false;
     bool hasDamage = false;
-    bool hasWholeGroups = true;    // Each can be decoded without those before it.
     std::size_t soundPackets = 0;  // Of 40 ms each.
     std::int64_t end = 0;
     CmSourceScript script;     // The camera's.

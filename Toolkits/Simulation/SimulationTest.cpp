@@ -12,10 +12,12 @@
 #include <map>
 #include <set>
 
+#include "Testing/ClipTimes.h"
 #include "Testing/NewSeeds.h"
 #include "Toolkits/Export/ExportsForTests.h"
 #include "Toolkits/Export/MatroskaExport/MKVExportToolkit.h"
 #include "Toolkits/Export/StillImages/QVStillImageExportToolkit.h"
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Renderer/Toolkit/HostForTests.h"
 #include "Toolkits/Simulation/RandomRecording.h"
@@ -275,7 +277,6 @@ void BreakSource(CmRandomRecording& drawn, ImLiveSourceToolkit& live, CmPictures
 // The host is held up now and then, so that a fork drops what does not fit into its short queue. The pictures after a
 // loss may show parts of earlier ones, but nothing that is hidden.
 void WatchWithLosses(CmRandomRecording& drawn) {
-    if (!drawn.hasWholeGroups) return;
     const std::string fork = Describe("zfork", drawn.Pick({"", "<buffer_current_gop/>"}) + drawn.camera.description),
                       skip = drawn.Pick({"", "<on_overflow_skip_to_most_recent_gop/>"}),
                       branch = Describe("zfork", "<get_branch>" + fork + skip + "</get_branch>");
@@ -669,5 +670,38 @@ TEST_P(Recording, ArrivesWhole) { Simulate(GetParam()); }
 INSTANTIATE_TEST_SUITE_P(Of, Recording, testing::Values(7, 9, 25, 36));
 
 TEST(NewSimulations, ArriveWhole) { RunNewSeeds(Simulate); }
+
+// The camera sends its parameter sets once after it was set up anew, and a fork drops that packet. A decoder then puts
+// the parts of a picture into other places.
+TEST(Fork, ThatDropsNewParameterSetsUncoversNothing) {
+    for (const std::uint32_t codec : {NmMediaProcessing::SmVideoCodec::H264, NmMediaProcessing::SmVideoCodec::H265,
+                                      NmMediaProcessing::SmVideoCodec::MPEG4}) {
+        SCOPED_TRACE(codec);
+        CmSourceScript camera;
+        const SmScene scene{.secret = SmHalf::Top};
+        std::int64_t time = ClipBeginTime;
+        camera.SetMask(time, 1, PrivacyMaskFromString("1x2;1;0"));
+        const auto send = [&](int scale, int pictures) {
+            SmVideoClipOptions options{
+                .codec = codec, .width = 64 * scale, .height = 48 * scale, .pictures = pictures, .groupLength = 5};
+            Film(scene, options);
+            camera.PushLive(StampInCodingOrder(KeepFirstParameterSets(MakeVideoClip(options)), codec, time));
+            time += pictures * PictureInterval;
+        };
+        const auto live =
+            Start(Wrap("video_decoder", Fork(camera.GetDescription(), "<max_queue_length>50</max_queue_length>")));
+        CmPictures pictures;
+        send(1, 20);
+        ReadUntil(*live, ClipBeginTime, pictures);
+        send(2, 60);
+        send(2, 20);
+        camera.AwaitLiveQueueEmpty();
+        ReadUntil(*live, time - 10 * PictureInterval, pictures);
+        for (const SmPicture& each : pictures) EXPECT_FALSE(ShowsSecret(each.cells)) << NmTesting::Describe(each.cells);
+        CmCells expected = Imagine(scene, 10);
+        Cover(expected, SmHalf::Top);
+        EXPECT_TRUE(IsSame(pictures.back().cells, expected)) << NmTesting::Describe(pictures.back().cells);
+    }
+}
 
 }  // namespace
