@@ -244,8 +244,7 @@ void CmRandomAccessVideoDecoder::ExtendSeekTarget() {
 bool CmRandomAccessVideoDecoder::CanContinueTo(const CmTimeStamp& time, const CmTimeStamp& keyTime) {
     // Pictures that have come out, or were fed and are not wanted, do not come again.
     if (!mRunActive || time <= mOutputTime || (time <= mFedTime && time < mSeekTarget)) return false;
-    const auto group = FindTime(mFedTime, TimeMatch::AtOrBefore, SmPictures::Keys);
-    return group && (keyTime <= *group || FindPreviousGroup(keyTime) == group);
+    return keyTime <= mReadTime;
 }
 
 std::optional<CmTimeStamp> CmRandomAccessVideoDecoder::FindPreviousGroup(const CmTimeStamp& keyTime) {

@@ -1,8 +1,8 @@
 // Returns the picture for any time of a recording, which it reads through an ImVideoDataAccess.
 //
 // A run of decoding starts at a key picture and continues as long as requests move forward within its group of pictures
-// or into the next one, so a step forward feeds one packet. Any other request starts a new run. A run ends at a gap in
-// the recording, because nothing from before it may show in a damaged picture after it.
+// or from its end into the next one, so a step forward feeds one packet. Any other request starts a new run. A run ends
+// at a gap in the recording, because nothing from before it may show in a damaged picture after it.
 //
 // The last few pictures are kept. While requests go backwards, a run also keeps the pictures before the requested one,
 // as many as fit into the decoder's share of the memory that all decoders have for that.

@@ -219,11 +219,12 @@ TEST(RandomAccess, StepsBackThroughALongGroupDecodeItTwiceAtMost) {
     EXPECT_LE(access.packetsRead, 2 * length);
 }
 
-// A user drags the time line: the next request continues from where the last one was given up.
-TEST(RandomAccess, AnInterruptedRunIsContinued) {
+// A user drags the time line: the next request continues from where the last one was given up, unless its own key frame
+// is nearer.
+TEST(RandomAccess, AnInterruptedRunIsContinuedUpToTheNextGroup) {
     constexpr std::int64_t length = 50;
     NmTesting::CmSourceScript script;
-    script.AddRecords(MakeVideoClip({.width = 64, .height = 64, .pictures = length, .groupLength = length}));
+    script.AddRecords(MakeVideoClip({.width = 64, .height = 64, .pictures = 2 * length, .groupLength = length}));
     const auto source = script.CreateSource();
     source->ConnectSimple(60'000);
     CmCountingAccess access(*source);
@@ -234,6 +235,10 @@ TEST(RandomAccess, AnInterruptedRunIsContinued) {
     EXPECT_THROW(decoder.GetImage(CmTimeStamp(TimeOfPicture(45)), TimeMatch::Exact), NmError::CmIntegrityError);
     EXPECT_TRUE(decoder.GetImage(CmTimeStamp(TimeOfPicture(40)), TimeMatch::Exact).IsValid());
     EXPECT_LE(access.packetsRead, 42);
+
+    access.packetsRead = 0;
+    EXPECT_TRUE(decoder.GetImage(CmTimeStamp(TimeOfPicture(length + 2)), TimeMatch::Exact).IsValid());
+    EXPECT_LE(access.packetsRead, 4);
 }
 
 TEST(RandomAccess, FindsParameterSetsThatWereSentOnce) {
