@@ -10,9 +10,10 @@ namespace NmPixels {
 namespace {
 
 void* TakeFreshBlock(std::size_t size) noexcept {
-    return size >= CmBlockStore::HugePage
-               ? MapHugePages(size)
-               : ::operator new(size, std::align_val_t(CmBlockStore::Alignment), std::nothrow);
+    if (size >= CmBlockStore::HugePage) return MapHugePages(size);
+    void* const block = ::operator new(size, std::align_val_t(CmBlockStore::Alignment), std::nothrow);
+    if (block != nullptr) PopulatePages(block, size);
+    return block;
 }
 
 void FreeBlock(void* block, std::size_t size) noexcept {

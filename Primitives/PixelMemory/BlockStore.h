@@ -1,9 +1,10 @@
 // A cache of released memory blocks, which are reused for later requests of a similar size.
 //
 // Fresh memory from the system costs a page fault for every 4 KB on first write, which for a frame is more than any
-// operation on it costs. Blocks of 2 MB or more use huge pages, so even their first use is cheap. The cache has a size
-// limit, and a block that stays unused for long is returned to the system. So are all idle blocks when the last block
-// in use comes back after a long time, because then the streams have ended.
+// operation on it costs. Blocks of 2 MB or more use huge pages, so even their first use is cheap. The pages of smaller
+// ones are populated by a single call, which takes about half as long. The cache has a size limit, and a block that
+// stays unused for long is returned to the system. So are all idle blocks when the last block in use comes back after a
+// long time, because then the streams have ended.
 //
 // Thread-safe. Throws std::bad_alloc if an allocation fails even after all idle blocks have been freed.
 #pragma once
@@ -77,5 +78,7 @@ private:
 // failure.
 void* MapHugePages(std::size_t size) noexcept;
 void UnmapHugePages(void* block, std::size_t size) noexcept;
+// Maps the pages of a block now instead of one by one at their first write. Older kernels do nothing.
+void PopulatePages(void* block, std::size_t size) noexcept;
 
 }  // namespace NmPixels

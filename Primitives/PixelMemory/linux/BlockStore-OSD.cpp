@@ -1,4 +1,5 @@
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <cstdint>
 
@@ -19,6 +20,11 @@ void* MapHugePages(std::size_t size) noexcept {
     // Without huge pages the block is as good, only slower at its first use.
     madvise(start + before, size, MADV_HUGEPAGE);
     return start + before;
+}
+
+void PopulatePages(void* block, std::size_t size) noexcept {
+    const std::size_t before = reinterpret_cast<std::uintptr_t>(block) % static_cast<std::size_t>(getpagesize());
+    madvise(static_cast<std::uint8_t*>(block) - before, before + size, MADV_POPULATE_WRITE);
 }
 
 void UnmapHugePages(void* block, std::size_t size) noexcept { munmap(block, size); }
