@@ -133,9 +133,11 @@ std::shared_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const
             const SmRecordedSpan& span = spans.empty() ? recorded : spans[cursors.size()];
             cursors.push_back(&run->cursors.emplace_back(mSession, table.mId, archives, span));
         }
-        return {run, &run->merged.emplace(std::move(cursors))};
+        return {run, &run->merged.emplace(std::move(cursors), recorded.start)};
     };
-    return {open, &open->merged.emplace(findRuns, openRun)};
+    SmMergedRun start;
+    if (recorded.start) start.recorded.assign(tables.size(), {.only = {recorded.start->age}});
+    return {open, &open->merged.emplace(findRuns, openRun, start)};
 }
 
 bool CmClientConnection::TableExists(const std::string& name, SmArchives archives) {

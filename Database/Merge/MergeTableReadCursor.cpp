@@ -14,7 +14,9 @@ namespace NmDatabase {
 
 using CmCursorError = CmClientTableReadCursorError;
 
-CmMergeTableReadCursor::CmMergeTableReadCursor(std::vector<ImTableReadCursor*> cursors) : mCursors(std::move(cursors)) {
+CmMergeTableReadCursor::CmMergeTableReadCursor(std::vector<ImTableReadCursor*> cursors,
+                                               const std::optional<SmCursorPlace>& start)
+    : mCursors(std::move(cursors)), mStart(start) {
     if (mCursors.size() > 2) throw std::logic_error("Error only 2 cursors supported!");
 }
 
@@ -155,11 +157,18 @@ NmInterface::ImTableReadCursor& CmMergeTableReadCursor::GetCurrentCursor(std::ui
 CmTimeStamp CmMergeTableReadCursor::GetCurrentTimeStamp() const {
     return Run(NM_LOCATION, CmCursorError::GetCurrentTimeStamp, "Error getting current time stamp!", [&] {
         mLock.AssertHeld();
+        if (!mPosition.table && mStart) return mStart->time;
         const ImTableReadCursor& cursor = GetCurrentCursor(CmCursorError::GetCurrentTimeStamp);
         if (mPosition.media.current.IsValid()) return mPosition.media.current.GetBegin();
         if (mPosition.sequence.current.IsValid()) return mPosition.sequence.current.GetBegin();
         return cursor.GetCurrentTimeStamp();
     });
+}
+
+CmTimeStamp CmMergeTableReadCursor::GetCurrentAge() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mPosition.table) return mCursors[*mPosition.table]->GetCurrentAge();
+    return mStart ? mStart->age : CmTimeStamp();
 }
 
 CmTimeSlice CmMergeTableReadCursor::FindTimeSlice(SmMergedColumn column) {
@@ -250,6 +259,7 @@ void CmMergeTableReadCursor::FindNeighbour(SmMergedColumn column, CmTimeStamp ti
 void CmMergeTableReadCursor::GetRecords(std::span<const CmColumnId> columns, std::span<SmRecordRequest> requests) {
     Run(NM_LOCATION, CmCursorError::GetRecords, "Error getting records!", [&] {
         mLock.AssertHeld();
+        if (!mPosition.table && mStart) Move(SmMergedColumn::Media, mStart->time, SmMoveMode::Nearest);
         ImTableReadCursor& cursor = GetCurrentCursor(CmCursorError::GetRecords);
         const SmPosition start = mPosition;
         std::vector<CmColumnId> tableIds;

@@ -1,7 +1,7 @@
 // A read cursor that shows two tables of one camera as one time line. See README.md for the rules.
 //
 // Only the media column and the sequence column can be merged. The cursor has no position until the first successful
-// move. The tables' cursors are borrowed, and nobody else may move them.
+// move, unless it replaces another one. The tables' cursors are borrowed, and nobody else may move them.
 //
 // A move asks CmPrecedence for the record: each table offers one, clipped by the other, and the nearer one wins. The
 // position is that table and the clipped slice. GetRecords also stores the slices of the neighbours, so that the usual
@@ -16,16 +16,20 @@
 #include <vector>
 
 #include "Database/Merge/Precedence.h"
+#include "Database/TableRegistry/ArchiveTableBrowseSupport.h"
 #include "Primitives/Lock/CriticalSection.h"
 
 namespace NmDatabase {
 
 class CmMergeTableReadCursor final : public NmInterface::ImTableReadCursor {
 public:
-    // The cursors are in order of precedence. Throws std::logic_error for more than two.
-    explicit CmMergeTableReadCursor(std::vector<ImTableReadCursor*> cursors);
+    // The cursors are in order of precedence. Throws std::logic_error for more than two. See SmRecordedSpan for
+    // `start`.
+    explicit CmMergeTableReadCursor(std::vector<ImTableReadCursor*> cursors,
+                                    const std::optional<SmCursorPlace>& start = {});
 
     CmTimeStamp GetCurrentTimeStamp() const override;
+    CmTimeStamp GetCurrentAge() const override;
     CmColumnId GetColumnId(const std::string& name) const override;
     bool MoveFirst(CmColumnId column) override;
     bool MoveLast(CmColumnId column) override;
@@ -79,6 +83,7 @@ private:
     bool SyncCurrentCursor() NM_REQUIRES(mLock);
 
     const std::vector<ImTableReadCursor*> mCursors;
+    const std::optional<SmCursorPlace> mStart;
     mutable NmThread::CmCriticalSection mLock;  // Run takes it.
     // Indexed by merged column id, and filled on demand.
     mutable std::vector<SmColumn> mColumns NM_GUARDED_BY(mLock);

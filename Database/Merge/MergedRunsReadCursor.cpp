@@ -25,8 +25,8 @@ bool HaveCommonTable(const SmMergedRun& a, const SmMergedRun& b) {
 
 }  // namespace
 
-CmMergedRunsReadCursor::CmMergedRunsReadCursor(CmFind find, CmOpen open)
-    : mFind(std::move(find)), mOpen(std::move(open)), mRuns(1) {
+CmMergedRunsReadCursor::CmMergedRunsReadCursor(CmFind find, CmOpen open, const SmMergedRun& start)
+    : mFind(std::move(find)), mOpen(std::move(open)), mRuns{start} {
     UpdateRuns();
     Enter({mRun, Open(mRun)});
 }

@@ -26,9 +26,11 @@ public:
     using CmFind = std::function<std::optional<std::vector<SmMergedRun>>()>;
     using CmOpen = std::function<CmCursor(const std::vector<SmRecordedSpan>& recorded)>;
 
-    CmMergedRunsReadCursor(CmFind find, CmOpen open);
+    // If the cursor replaces another one, `start` has the age of the table where that was.
+    CmMergedRunsReadCursor(CmFind find, CmOpen open, const SmMergedRun& start = {});
 
     CmTimeStamp GetCurrentTimeStamp() const override { return mCursor->GetCurrentTimeStamp(); }
+    CmTimeStamp GetCurrentAge() const override { return mCursor->GetCurrentAge(); }
     CmColumnId GetColumnId(const std::string& name) const override;
     bool MoveFirst(CmColumnId column) override;
     bool MoveLast(CmColumnId column) override;

@@ -338,6 +338,24 @@ TEST_F(StorageSource, PlaysABankWhoseServerSplitsMovesAndDeletes) {
     for (const int previous : {25, 20, 15, 10, -1}) EXPECT_EQ(player.At(player->MovePrevious()), previous);
 }
 
+TEST_F(StorageSource, GoesOnInTwoTablesAfterAnotherProcessHasDeletedTheArchive) {
+    CmStorageConnection server(mServer.GetServer());
+    server->SetStickers({});
+    CmTestRecording(mServer, "edge").Add(MakePictures(40, 50));
+    std::map<int, std::string> archives;
+    for (const int first : {0, 10, 20, 30}) {
+        CmTestRecording(mServer, "gate").Add(MakePictures(first, first + 10));
+        archives[first] = server->CreateLocalArchive("gate", {});
+    }
+    CmTestPlayer player(DescribeBankSource(mServer.GetBank(), "gate</name><name>edge"));
+    EXPECT_EQ(player.At(player->MoveFirst()), 0);
+    server->DeleteTable(archives[0], SmSelectTables::Table);
+    EXPECT_EQ(player.At(player->MoveNext()), 10);
+    EXPECT_EQ(player.At(player->MoveTo(TimeOf(35), MoveToMode::Time)), 35);
+    server->DeleteTable(archives[30], SmSelectTables::Table);
+    EXPECT_EQ(player.At(player->MovePrevious()), 25);
+}
+
 // The camera's clock was set back, so two recordings have the same times.
 TEST_F(StorageSource, StaysInItsRecordingWhileAnotherProcessSplitsAndMovesTheTables) {
     const CmTemporaryFolder folder;
