@@ -1,10 +1,14 @@
-// Nobody knows what a disk holds that is away, so every export has to say that it lacks it.
+// Every export has to say what it lacks: what a disk holds that is away, and what was deleted before it was read.
 #include <Ostrakit/PropertyKeys.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include <atomic>
+#include <future>
+#include <map>
 #include <memory>
 
 #include "Host.h"
+#include "Testing/FaultyFiles.h"
 #include "Toolkits/Export/ExportsForTests.h"
 #include "Toolkits/Export/MatroskaExport/MKVExportToolkit.h"
 #include "Toolkits/Export/StillImages/QVStillImageExportToolkit.h"
@@ -16,6 +20,30 @@ namespace {
 
 using namespace NmTesting;
 
+// Returns the exports of "gate", by their providers. All write into the folder.
+std::map<std::string, std::unique_ptr<ImToolkit>> CreateExports(const CmTestServer& server, const std::string& folder) {
+    const std::tuple<const char*, ImToolkit* (*)(const std::string&), std::string> exports[] = {
+        {"mkv", CreateMKVExportToolkit, "<file>" + folder + "/film.mkv</file>"},
+        {"qvsi", CreateQVStillImageExportToolkit,
+         "<codec_name>bitmap</codec_name><directory>" + folder + "/images</directory>"},
+        {"qvks", CreateQVKStorageExportToolkit,
+         "<bank_path>" + folder + "/bank</bank_path><table><name>gate</name></table>"}};
+    std::map<std::string, std::unique_ptr<ImToolkit>> toolkits;
+    for (const auto& [provider, create, settings] : exports)
+        toolkits[provider].reset(
+            create(DescribeExport(provider, NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + settings +
+                                                DescribeTrack(server.DescribeSource("<name>gate</name>")))));
+    return toolkits;
+}
+
+// Returns a property of the result, or an empty string.
+std::string Export(ImToolkit& toolkit, const char* property) {
+    ImData* data = nullptr;
+    EXPECT_EQ(dynamic_cast<ImExportToolkit&>(toolkit).Export(data, nullptr), StatusSuccess);
+    const std::unique_ptr<ImData> result(data);
+    return result ? ValueOf<ImStringProperty>(*result, property).value_or("") : "";
+}
+
 TEST(MissingDisk, IsNamedByEveryExport) {
     const CmTestServer server;
     CmTestRecording(server, "gate").Add(MakeVideoClip({.width = 64, .height = 48}));
@@ -23,34 +51,74 @@ TEST(MissingDisk, IsNamedByEveryExport) {
     WriteText(folder / "file", "");
     const std::string disk = folder / "file/disk";  // It can't be created there.
     CmStorageConnection connection(server.GetServer());
-    for (const bool isAway : {false, true}) {
-        if (isAway)
-            connection.AddBank({.path = disk,
-                                .alternateId = {},
-                                .password = {},
-                                .value = NmDatabase::SmBankValue::KeepTrying,
-                                .openInBackground = true});
-        const struct {
-            const char* provider;
-            ImToolkit* (*create)(const std::string& description);
-            std::string settings;
-        } exports[] = {
-            {"mkv", CreateMKVExportToolkit, "<file>" + folder / "film.mkv" + "</file>"},
-            {"qvsi", CreateQVStillImageExportToolkit,
-             "<codec_name>bitmap</codec_name><directory>" + folder / "images" + "</directory>"},
-            {"qvks", CreateQVKStorageExportToolkit,
-             "<bank_path>" + folder / (isAway ? "away" : "whole") + "</bank_path><table><name>gate</name></table>"}};
-        for (const auto& [provider, create, settings] : exports) {
-            const std::unique_ptr<ImToolkit> toolkit(
-                create(DescribeExport(provider, NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + settings +
-                                                    DescribeTrack(server.DescribeSource("<name>gate</name>")))));
-            ImData* data = nullptr;
-            EXPECT_EQ(dynamic_cast<ImExportToolkit&>(*toolkit).Export(data, nullptr), StatusSuccess) << provider;
-            const std::unique_ptr<ImData> result(data);
-            EXPECT_EQ(result ? ValueOf<ImStringProperty>(*result, PropertyKeys::BanksMissing).value_or("") : "",
-                      isAway ? disk : "")
-                << provider;
+    for (const auto& [provider, toolkit] : CreateExports(server, folder / "whole"))
+        EXPECT_EQ(Export(*toolkit, PropertyKeys::BanksMissing), "") << provider;
+    connection.AddBank({.path = disk,
+                        .alternateId = {},
+                        .password = {},
+                        .value = NmDatabase::SmBankValue::KeepTrying,
+                        .openInBackground = true});
+    for (const auto& [provider, toolkit] : CreateExports(server, folder / "away"))
+        EXPECT_EQ(Export(*toolkit, PropertyKeys::BanksMissing), disk) << provider;
+}
+
+// Holds the thread that reads from the archive after Hold, until Release.
+class CmHeldArchive : public CmForwardingFiles {
+public:
+    void Hold(const std::string& name) {
+        mName = name;
+        mIsHeld = true;
+    }
+    int Open(int folder, const char* path, int flags, mode_t mode) override {
+        const std::string_view file(path);
+        if (mIsHeld && file.find(mName) != file.npos && file.ends_with(".blk")) {
+            Reach();
+            mIsHeld.wait(true);
         }
+        return mNext.Open(folder, path, flags, mode);
+    }
+    void Reach() {
+        mIsReached = true;
+        mIsReached.notify_all();
+    }
+    void AwaitReader() { mIsReached.wait(false); }
+    void Release() {
+        mIsHeld = false;
+        mIsHeld.notify_all();
+    }
+
+private:
+    std::string mName;
+    std::atomic<bool> mIsReached{false}, mIsHeld{false};
+};
+
+TEST(DeletedArchive, IsNamedByEveryExportThatHasNotReadIt) {
+    const CmTemporaryFolder folder;
+    for (const char* const provider : {"mkv", "qvsi", "qvks"}) {
+        SCOPED_TRACE(provider);
+        CmHeldArchive held;
+        const CmTestServer server;
+        CmStorageConnection connection(server.GetServer());
+        connection->SetStickers({});  // Nothing is deleted before.
+        std::vector<std::string> archives;
+        for (const int second : {0, 10, 20, 30}) {
+            CmTestRecording(server, "gate")
+                .Add(MakeVideoClip({.width = 64, .height = 48, .beginTime = ClipBeginTime + 1000 * second}));
+            archives.push_back(connection->CreateLocalArchive("gate", {}));
+        }
+        const auto exports = CreateExports(server, folder / provider);
+        held.Hold(archives[1]);
+        std::future<std::string> missing = std::async(std::launch::async, [&] {
+            std::string records = Export(*exports.at(provider), PropertyKeys::RecordsMissing);
+            held.Reach();  // Otherwise, the test would hang if nothing was read.
+            return records;
+        });
+        held.AwaitReader();
+        for (const int archive : {0, 2}) connection->DeleteTable(archives[archive], NmDatabase::SmSelectTables::Table);
+        held.Release();
+        const std::string begin = NmTimeStamp::CmTimeStamp(ClipBeginTime + 20'000).GetAsRFC3339String(true);
+        EXPECT_THAT(missing.get(),
+                    testing::AllOf(testing::StartsWith(begin + "/"), testing::Not(testing::HasSubstr(" "))));
     }
 }
 

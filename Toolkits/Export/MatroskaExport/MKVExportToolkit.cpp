@@ -10,11 +10,20 @@
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Playback/PassedRecords.h"
 
 namespace NmToolkit {
 
 using CmMissingValue = CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>;
 using SmMode = CmExportRun::SmMode;
+
+namespace {
+
+NmTimeStamp::CmTimeSlice GetSlice(const CmExportRun::SmSpan& span) {
+    return {NmTimeStamp::CmTimeStamp(span.begin), NmTimeStamp::CmTimeStamp(span.end)};
+}
+
+}  // namespace
 
 template <class Work>
 auto CmMKVExportToolkit::ClearingBreak(Work work) {
@@ -35,8 +44,10 @@ std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
     CmOutputFile file(mOutputPath);
     CmMatroskaEmitter emitter(file.GetStream());
     bool hasData = false;
+    std::unique_ptr<ImData> missing;
     try {
         hasData = ClearingBreak([&] { return Run(emitter, SmMode::Export); }).has_value();
+        missing = FindLosses();
     } catch (...) {
         try {
             file.Delete();
@@ -56,7 +67,7 @@ std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
         file.Delete();
     else if (!file.Exists())
         throw CmStreamError<ImStreamError::Write>("The file was deleted while it was written.");
-    result = mResult.release();
+    result = missing.release();
     return hasData ? StatusSuccess : StatusNone;
 }
 
@@ -177,17 +188,22 @@ bool CmMKVExportToolkit::IsContinued(const SmRecording& recording, const SmRecor
     });
 }
 
+std::unique_ptr<ImData> CmMKVExportToolkit::FindLosses() {
+    const CmPassedRecords lost;
+    mFound.missingBanks.merge(
+        mSources.FindLosses(mSourceDescriptions, GetSlice(mSpan), [this] { return mBreakRequested || IsRunEnded(); }));
+    return mFound.MakeExportResult(lost.Describe(GetSlice(mSpan)));
+}
+
 void CmMKVExportToolkit::FindRecordings() {
-    const NmTimeStamp::CmTimeSlice span(NmTimeStamp::CmTimeStamp(mSpan.begin), NmTimeStamp::CmTimeStamp(mSpan.end));
-    SmFoundRuns found =
-        FindRecordingRuns(mSourceDescriptions, span, [this] { return mBreakRequested || IsRunEnded(); });
-    mResult = found.MakeExportResult();
+    mFound =
+        FindRecordingRuns(mSourceDescriptions, GetSlice(mSpan), [this] { return mBreakRequested || IsRunEnded(); });
     const auto hasVideo = [this](const SmRecordingRun& run) {
         return std::ranges::any_of(run.slices, [this](const auto& each) { return each.first.first == mVideoSource; });
     };
     // A run of sound alone belongs to the pictures that were recorded before it.
     std::vector<SmRecording> recordings;
-    for (const SmRecordingRun& run : found.runs) {
+    for (const SmRecordingRun& run : mFound.runs) {
         if (recordings.empty() || hasVideo(run)) recordings.emplace_back();
         recordings.back().runs.push_back(run);
     }
@@ -201,7 +217,7 @@ void CmMKVExportToolkit::FindRecordings() {
         if (mRecordings.empty() || !IsContinued(mRecordings.back(), each.runs.front())) mRecordings.emplace_back();
         std::ranges::copy(each.runs, std::back_inserter(mRecordings.back().runs));
     }
-    FindSteadySources(found.runs);
+    FindSteadySources(mFound.runs);
 }
 
 void CmMKVExportToolkit::FindSteadySources(const std::vector<SmRecordingRun>& runs) {
@@ -240,9 +256,9 @@ SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMe
 
 SmOpenSource CmMKVExportToolkit::OpenRuns(SmRecording& recording, std::size_t run, const std::string& description,
                                           SmMedia media, SmSearch search) {
-    if (mSteadySources.contains(description)) return OpenRun(recording, description, media, search);
+    if (mSteadySources.contains(description)) return OpenRun(recording, {}, description, media, search);
     for (; run < recording.runs.size(); ++run) {
-        SmOpenSource open = OpenRun(recording, LimitToRun(description, recording.runs[run]), media, search);
+        SmOpenSource open = OpenRun(recording, recording.runs[run], description, media, search);
         if (!open.item) continue;
         if (run + 1 < recording.runs.size())
             open.openNext = [=, this, &recording] { return OpenRuns(recording, run + 1, description, media, search); };
@@ -251,9 +267,14 @@ SmOpenSource CmMKVExportToolkit::OpenRuns(SmRecording& recording, std::size_t ru
     return {};
 }
 
-SmOpenSource CmMKVExportToolkit::OpenRun(SmRecording& recording, const std::string& description, SmMedia media,
-                                         SmSearch search) {
-    SmOpenSource open{std::make_unique<CmExportSource>(mSources, description), nullptr, media};
+SmOpenSource CmMKVExportToolkit::OpenRun(SmRecording& recording, const SmRecordingRun& run,
+                                         const std::string& description, SmMedia media, SmSearch search) {
+    // The video's description may have been wrapped in a chain.
+    const auto number = media == SmMedia::Video
+                            ? mVideoSource
+                            : static_cast<std::size_t>(std::ranges::find(mSourceDescriptions, description) -
+                                                       mSourceDescriptions.begin());
+    SmOpenSource open{std::make_unique<CmExportSource>(mSources, description, run, number), nullptr, media};
     if (!open.source->IsOpen()) return {};
     std::set<std::string> requested{PropertyKeys::ExportDisallowed};
     if (media == SmMedia::Video) requested.insert(PropertyKeys::PrivacyMask);

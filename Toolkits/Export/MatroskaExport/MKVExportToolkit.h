@@ -57,12 +57,15 @@ private:
     // Opens the first run with data from that number on.
     SmOpenSource OpenRuns(SmRecording& recording, std::size_t run, const std::string& description, SmMedia media,
                           SmSearch search);
-    SmOpenSource OpenRun(SmRecording& recording, const std::string& description, SmMedia media, SmSearch search);
+    SmOpenSource OpenRun(SmRecording& recording, const SmRecordingRun& run, const std::string& description,
+                         SmMedia media, SmSearch search);
 
     void Prepare(SmSearch search);
     void ReadConfiguration();
     void ReadTracks(NmXerces::CmXmlDocumentWrapper& description);
     void FindRecordings();
+    // Returns what the host should know about missing records, or null.
+    std::unique_ptr<ImData> FindLosses();
     // Returns whether the run has no picture from before the end of the recording.
     bool IsContinued(const SmRecording& recording, const SmRecordingRun& run) const;
     // Finds the sources of sound that need not be divided into runs.
@@ -82,7 +85,7 @@ private:
     auto ClearingBreak(Work work);
 
     const std::string mDescription;
-    CmExportSourceFactory mSources;
+    CmExportSourceFactory mSources{NmDatabase::LongestInterval};
 
     // Only the thread that runs Export or Estimate uses these.
     bool mConfigured = false;
@@ -92,7 +95,7 @@ private:
     std::size_t mVideoSource = 0;                  // Its number.
     // These microphones have a table of their own in which no time repeats, although it does in the video.
     std::set<std::string> mSteadySources;
-    std::unique_ptr<ImData> mResult;           // Of the next export.
+    SmFoundRuns mFound;                        // For the current export or estimate.
     std::vector<SmRecording> mRecordings;      // By their start.
     SmRecording* mCurrentRecording = nullptr;  // Null while the tracks are probed, which looks into all of them.
     CmVideoTrack::SmOptions mVideoOptions;

@@ -10,7 +10,13 @@
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Data/ExportPermission.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Playback/PassedRecords.h"
 #include "Toolkits/Framework/Playback/VideoReader.h"
+#include "Toolkits/Storage/Source/RecordReader.h"
+
+using NmDatabase::SmRecordedTable;
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeStamp;
 
 namespace NmToolkit {
 namespace {
@@ -29,6 +35,24 @@ void CmExportSourceFactory::Update(const ConfigurationList& settings) {
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mUpdates.Add({settings});
     ++mUpdateCount;
+}
+
+std::set<std::string> CmExportSourceFactory::FindLosses(const std::vector<std::string>& sources,
+                                                        const CmTimeSlice& span,
+                                                        const std::function<bool()>& isCancelled) {
+    std::map<CmTimeStamp, CmTimeSlice> unfinished;
+    {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        unfinished.swap(mUnfinished);
+    }
+    std::erase_if(unfinished, [&](const auto& each) { return !each.second.Overlaps(span); });
+    if (unfinished.empty() || isCancelled()) return {};
+    const SmFoundRuns left = FindRecordingRuns(sources, span, isCancelled);
+    for (const SmRecordingRun& run : left.runs)
+        for (const auto& source : run.tables)
+            for (const SmRecordedTable& each : source.second) unfinished.erase(each.recorded);
+    for (const auto& each : unfinished) CmPassedRecords::Note(CmUnreadableRecordError(each.second, "It is gone."));
+    return left.missingBanks;
 }
 
 ImPlaybackSourceToolkit* CmExportSourceFactory::Create(const std::string& description) {
@@ -54,6 +78,13 @@ void CmExportSourceFactory::Delete(ImPlaybackSourceToolkit* source) {
     mFactory.DeleteToolkit(source);
 }
 
+CmExportSource::CmExportSource(CmExportSourceFactory& factory, const std::string& description,
+                               const SmRecordingRun& run, std::size_t number)
+    : mFactory(factory), mSource(factory.Create(LimitToRun(description, run))) {
+    if (const auto tables = run.tables.find(number); tables != run.tables.end())
+        for (const SmRecordedTable& each : tables->second) mTables.emplace(each.lastRecord, each);
+}
+
 CmExportSource::~CmExportSource() {
     if (mSource != nullptr) mFactory.Delete(mSource);
 }
@@ -74,15 +105,33 @@ void CmExportSource::ApplyUpdates() {
     }
 }
 
+bool CmExportSource::NoteEnd(bool hasMore) {
+    const CmTimeStamp end(NmTimeStamp::SmStampKind::Maximum);
+    if (!hasMore) NoteTablesUntil(end, end);
+    return hasMore;
+}
+
+// Tables that end before the record, and have not been noted yet, lack their last one.
+void CmExportSource::NoteTablesUntil(CmTimeStamp end, CmTimeStamp record) {
+    const NmThread::CmScopedCriticalSectionLock lock(mFactory.mSection);
+    for (auto next = mTables.begin(); next != mTables.end() && next->first <= end; next = mTables.erase(next))
+        if (next->first < record)
+            mFactory.mUnfinished.emplace(next->second.recorded, next->second.slice);
+        else
+            mFactory.mUnfinished.erase(next->second.recorded);
+}
+
 bool CmExportSource::Connect(const std::set<std::string>& requested, const std::function<bool()>& isCancelled) {
     ApplyUpdates();
+    std::set<std::string> names = requested;
+    names.insert(RecordBeginTime);
     while (!isCancelled()) {
         // A source discards a Break that arrives just before its Connect, so this thread stays free to repeat it.
         std::future<void> attempt = [&] {
             const NmThread::CmBlockedSignals blocked;
             return std::async(std::launch::async, [&] {
                 std::set<std::string> provided;
-                mSource->Connect(requested, provided, NoTimeLimit);
+                mSource->Connect(names, provided, NoTimeLimit);
             });
         }();
         const auto endsWithin = [&](std::chrono::milliseconds time) {
@@ -134,12 +183,12 @@ std::optional<std::int64_t> CmExportSource::FindKeyFrame(std::int64_t time, std:
 
 bool CmExportSource::SkipTo(std::int64_t time) {
     ApplyUpdates();
-    return mSource->MoveTo(time, MoveToMode::TimeOrAfter) == StatusSuccess;
+    return NoteEnd(mSource->MoveTo(time, MoveToMode::TimeOrAfter) == StatusSuccess);
 }
 
 bool CmExportSource::MoveNext() {
     ApplyUpdates();
-    return mSource->MoveNext() == StatusSuccess;
+    return NoteEnd(mSource->MoveNext() == StatusSuccess);
 }
 
 std::unique_ptr<ImData> CmExportSource::GetData() {
@@ -152,8 +201,14 @@ std::unique_ptr<ImData> CmExportSource::GetData() {
 std::unique_ptr<ImData> CmExportSource::GetNextData() {
     ApplyUpdates();
     std::unique_ptr<ImData> item;
-    if (!ReadDeliverableRecord(*mSource, SmSearch::Forward, item)) return mHasDelivered ? nullptr : GetData();
+    if (!NoteEnd(ReadDeliverableRecord(*mSource, SmSearch::Forward, item))) return mHasDelivered ? nullptr : GetData();
     mHasDelivered = mHasDelivered || item;
+    if (item && !mTables.empty()) {
+        const auto* const property = dynamic_cast<const ImUTCTimeProperty*>(item->GetProperty(RecordBeginTime));
+        const CmTimeStamp record(property != nullptr ? property->GetValue() : item->GetBeginTimeStamp());
+        const auto& sound = mFactory.mLongestSound;
+        NoteTablesUntil(sound ? CmTimeStamp(item->GetEndTimeStamp()) + *sound : record, record);
+    }
     return item;
 }
 

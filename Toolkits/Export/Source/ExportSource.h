@@ -14,6 +14,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -23,17 +24,26 @@
 #include "Primitives/Lock/CriticalSection.h"
 #include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Factory/ToolkitFactory.h"
+#include "Toolkits/Storage/Source/RecordingRuns.h"
 
 namespace NmToolkit {
 
 // Knows all sources of one exporter, so that another thread can interrupt them. It must outlive them.
 class CmExportSourceFactory {
 public:
+    CmExportSourceFactory() = default;
+    // For sources that leave out the sound. This is how long it may go on after the last picture of a table.
+    explicit CmExportSourceFactory(NmTimeStamp::CmTimeSpan longestSound) : mLongestSound(longestSound) {}
+
     // Sends one Break to each source. That is not enough for a Connect, which CmExportSource interrupts by itself.
     void BreakAll();
     // Each source gets the update before its next call, and each later one before it connects. A source that refuses it
     // goes on as before: it may be meant for another track, and the host's call has long returned.
     void Update(const ConfigurationList& settings);
+    // Call this at the end of an export. If a table was deleted before the sources had read it to its end, or its disk
+    // is away, its time is noted as a passed record. Returns the banks that are missing now, if that has been asked.
+    std::set<std::string> FindLosses(const std::vector<std::string>& sources, const NmTimeStamp::CmTimeSlice& span,
+                                     const std::function<bool()>& isCancelled);
 
 private:
     friend class CmExportSource;
@@ -42,18 +52,22 @@ private:
     ImPlaybackSourceToolkit* Create(const std::string& description);
     void Delete(ImPlaybackSourceToolkit* source);
 
+    const std::optional<NmTimeStamp::CmTimeSpan> mLongestSound;
     CmToolkitFactory mFactory;
     NmThread::CmCriticalSection mSection{"CmExportSourceFactory"};
     std::vector<ImPlaybackSourceToolkit*> mSources NM_GUARDED_BY(mSection);
     CmWaitingUpdates mUpdates NM_GUARDED_BY(mSection);  // All so far.
     std::atomic<std::uint64_t> mUpdateCount = 0;        // Written under the lock.
+    // The tables, by their age, whose last record no source has delivered, although one has gone on from there.
+    std::map<NmTimeStamp::CmTimeStamp, NmTimeStamp::CmTimeSlice> mUnfinished NM_GUARDED_BY(mSection);
 };
 
 class CmExportSource {
 public:
-    // The source is not open if the description makes a toolkit that is not a playback source.
-    CmExportSource(CmExportSourceFactory& factory, const std::string& description)
-        : mFactory(factory), mSource(factory.Create(description)) {}
+    // Plays only this run. `number` is that of the source among those for which the run was found. The source is not
+    // open if the description makes a toolkit that is not a playback source.
+    CmExportSource(CmExportSourceFactory& factory, const std::string& description, const SmRecordingRun& run = {},
+                   std::size_t number = 0);
     ~CmExportSource();
     CmExportSource(const CmExportSource&) = delete;
     CmExportSource& operator=(const CmExportSource&) = delete;
@@ -80,12 +94,16 @@ public:
 
 private:
     void ApplyUpdates();
+    // These tell the factory which tables have been read to their end. The first returns its argument.
+    bool NoteEnd(bool hasMore);
+    void NoteTablesUntil(NmTimeStamp::CmTimeStamp end, NmTimeStamp::CmTimeStamp record);
     std::optional<std::int64_t> FindKeyFrame(std::int64_t time, std::int64_t end);
 
     CmExportSourceFactory& mFactory;
     ImPlaybackSourceToolkit* const mSource;
     std::uint64_t mAppliedUpdates = 0;  // The factory's count when the source got its updates.
     bool mHasDelivered = false;
+    std::map<NmTimeStamp::CmTimeStamp, NmDatabase::SmRecordedTable> mTables;  // Those ahead, by their last record.
 };
 
 // Throws ImAuthorizationError::ExportNotAllowed if the item or any of its elements has "Export_Disallowed" set.

@@ -10,14 +10,15 @@
 #include "Toolkits/Export/StillImages/ToolkitPrefetchThread.h"
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Playback/PassedRecords.h"
 #include "Toolkits/Framework/Playback/RecordSearch.h"
-#include "Toolkits/Storage/Source/RecordingRuns.h"
 
 namespace NmToolkit {
 
 struct CmQVStillImageExportToolkit::SmJob {
     std::unique_ptr<ImCodecHelper> codec;
     std::string source;
+    SmRecordingRun run = {};
     bool removableMasksLifted;
     std::int64_t begin, end;
 };
@@ -57,8 +58,12 @@ CmQVStillImageExportToolkit::SmJob CmQVStillImageExportToolkit::BeginJob() {
     auto codec = CreateCodecHelper(configuration.codecName, configuration.directory, configuration.timeZone);
     if (!codec)
         throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(CodecNamePath, configuration.codecName);
-    return {std::move(codec), configuration.source, configuration.removableMasksLifted,
-            configuration.span.GetBegin().GetAsMilliseconds(), configuration.span.GetEnd().GetAsMilliseconds()};
+    return {std::move(codec),
+            configuration.source,
+            {},
+            configuration.removableMasksLifted,
+            configuration.span.GetBegin().GetAsMilliseconds(),
+            configuration.span.GetEnd().GetAsMilliseconds()};
 }
 
 void CmQVStillImageExportToolkit::WithProgress(const std::function<void()>& work) {
@@ -76,8 +81,9 @@ void CmQVStillImageExportToolkit::WithProgress(const std::function<void()>& work
 }
 
 std::unique_ptr<CmExportSource> CmQVStillImageExportToolkit::Open(const std::string& description,
+                                                                  const SmRecordingRun& run,
                                                                   const std::function<bool()>& isCancelled) {
-    auto source = std::make_unique<CmExportSource>(mSources, description);
+    auto source = std::make_unique<CmExportSource>(mSources, description, run);
     if (!source->IsOpen())
         throw CmNotConnectedError<ImNotConnectedError::NotConnected>("Failed to create source toolkit.");
     if (!source->Connect({PropertyKeys::PrivacyMask, PropertyKeys::ExportDisallowed}, isCancelled)) return nullptr;
@@ -87,7 +93,7 @@ std::unique_ptr<CmExportSource> CmQVStillImageExportToolkit::Open(const std::str
 void CmQVStillImageExportToolkit::ReadPictures(const SmJob& job, std::int64_t begin, std::int64_t end,
                                                const std::function<bool()>& isCancelled, const CmHandler& handle) {
     const auto source =
-        Open(job.codec->CreateSourceConfiguration(job.source, job.removableMasksLifted, end), isCancelled);
+        Open(job.codec->CreateSourceConfiguration(job.source, job.removableMasksLifted, end), job.run, isCancelled);
     if (!source) return;
 
     CmToolkitPrefetchThread reader(*source, begin, end);
@@ -104,17 +110,17 @@ void CmQVStillImageExportToolkit::ReadPictures(const SmJob& job, std::int64_t be
 
 bool CmQVStillImageExportToolkit::ExportImages(SmJob& job, std::unique_ptr<ImData>& result) {
     const auto isStopped = [this] { return mState != SmState::Running; };
-    const std::string source = job.source;
     const NmTimeStamp::CmTimeSlice span(NmTimeStamp::CmTimeStamp(job.begin), NmTimeStamp::CmTimeStamp(job.end));
-    const SmFoundRuns found = FindRecordingRuns({source}, span, isStopped);
-    result = found.MakeExportResult();
+    SmFoundRuns found = FindRecordingRuns({job.source}, span, isStopped);
     bool hasWritten = false;
     for (const SmRecordingRun& run : found.runs) {
-        job.source = LimitToRun(source, run);
+        job.run = run;
         hasWritten = ExportRecording(job, isStopped) || hasWritten;
     }
-    job.source = source;
     if (!hasWritten) RequireNoVideo(job, isStopped);
+    const CmPassedRecords lost;
+    found.missingBanks.merge(mSources.FindLosses({job.source}, span, isStopped));
+    result = found.MakeExportResult(lost.Describe(span));
     return hasWritten;
 }
 
@@ -133,7 +139,7 @@ bool CmQVStillImageExportToolkit::ExportRecording(const SmJob& job, const std::f
 }
 
 void CmQVStillImageExportToolkit::RequireNoVideo(const SmJob& job, const std::function<bool()>& isCancelled) {
-    const auto source = isCancelled() ? nullptr : Open(job.source, isCancelled);
+    const auto source = isCancelled() ? nullptr : Open(job.source, {}, isCancelled);
     for (bool isAtItem = source && source->MoveTo(job.begin, job.end); isAtItem && !isCancelled();
          isAtItem = source->MoveNext()) {
         const std::unique_ptr<ImData> record = source->GetNextData();
@@ -159,7 +165,7 @@ std::optional<std::uint64_t> CmQVStillImageExportToolkit::EstimateImages(const S
     // Opening a source for each window would take long where little is recorded.
     std::unique_ptr<CmExportSource> recording;
     const auto findRecord = [&](std::int64_t time) {
-        if (!recording) recording = Open(job.source, isStopped);
+        if (!recording) recording = Open(job.source, {}, isStopped);
         if (!recording || !recording->SkipTo(time)) return std::numeric_limits<std::int64_t>::max();
         const std::unique_ptr<ImData> record = recording->GetNextData();
         return record ? record->GetBeginTimeStamp() : time;

@@ -47,7 +47,8 @@ private:
     using CmHandler = std::function<bool(const ImData& item, ImData& picture)>;
 
     // Returns null if the run is cancelled.
-    std::unique_ptr<CmExportSource> Open(const std::string& description, const std::function<bool()>& isCancelled);
+    std::unique_ptr<CmExportSource> Open(const std::string& description, const SmRecordingRun& run,
+                                         const std::function<bool()>& isCancelled);
     // Reads the pictures from `begin` on through a new source, until `handle` returns false or the run is cancelled.
     // Pictures after `end` may follow, but are not searched for.
     void ReadPictures(const SmJob& job, std::int64_t begin, std::int64_t end, const std::function<bool()>& isCancelled,
@@ -62,7 +63,7 @@ private:
     std::optional<std::uint64_t> EstimateImages(const SmJob& job);
 
     const std::string mDescription;
-    CmExportSourceFactory mSources;
+    CmExportSourceFactory mSources{NmDatabase::LongestInterval};
     std::atomic<SmState> mState = SmState::Idle;
     std::atomic<std::uint64_t> mProgress = 0;
 };

@@ -13,6 +13,15 @@ CmPassedRecords::CmPassedRecords() : mOuter(innermost) { innermost = this; }
 
 CmPassedRecords::~CmPassedRecords() { innermost = mOuter; }
 
+std::string CmPassedRecords::Describe(const NmTimeStamp::CmTimeSlice& span) const {
+    std::string text;
+    for (const NmTimeStamp::CmTimeSlice& record : mRecords)
+        if (record.Overlaps(span))
+            text += (text.empty() ? "" : " ") + record.GetBegin().GetAsRFC3339String(true) + "/" +
+                    record.GetEnd().GetAsRFC3339String(true);
+    return text;
+}
+
 CmPassedRecords* CmPassedRecords::Find() { return innermost; }
 
 bool CmPassedRecords::MayPass(const ImStreamError& error) {

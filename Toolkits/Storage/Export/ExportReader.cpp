@@ -5,11 +5,9 @@
 #include <utility>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Storage/Source/RecordReader.h"
 
 using NmDatabase::CmRecord;
 using NmDatabase::SmRecordData;
-using NmDatabase::SmRecordedTable;
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
 
@@ -73,10 +71,8 @@ CmExportReader::CmExportReader(CmExportSourceFactory& factory, std::string sourc
 }
 
 void CmExportReader::OpenSource() {
-    for (const auto& each : std::exchange(mExpected, {})) mUnfinished.push_back(each.second);
-    for (const SmRecordedTable& each : mRuns[mRun].tables) mExpected.emplace(each.lastRecord, each);
     mSource.reset();
-    mSource.emplace(mFactory, LimitToRun(mDescription, mRuns[mRun]));
+    mSource.emplace(mFactory, mDescription, mRuns[mRun]);
     if (!mSource->IsOpen())
         throw CmConfigurationError<ImConfigurationError::Invalid>(
             "Could not create source toolkit from configuration!");
@@ -95,7 +91,6 @@ bool CmExportReader::CallSource(const Call& call) {
 
 bool CmExportReader::Connect(const std::set<std::string>& properties) {
     mProperties = properties;
-    mProperties.insert(RecordBeginTime);
     return mSource->Connect(mProperties, mControl.isCancelled);
 }
 
@@ -125,37 +120,9 @@ std::unique_ptr<ImData> CmExportReader::Fetch() {
     return data;
 }
 
-std::string CmExportReader::DescribeMissingRecords(const CmTimeSlice& span) const {
-    std::string text;
-    for (const CmTimeSlice& record : mPassed.GetRecords())
-        if (record.Overlaps(span))
-            text += (text.empty() ? "" : " ") + record.GetBegin().GetAsRFC3339String(true) + "/" +
-                    record.GetEnd().GetAsRFC3339String(true);
-    return text;
-}
-
-std::set<std::string> CmExportReader::FindLostTables(const CmTimeSlice& span) {
-    for (const auto& each : std::exchange(mExpected, {})) mUnfinished.push_back(each.second);
-    std::erase_if(mUnfinished, [&](const SmRecordedTable& each) { return !each.slice.Overlaps(span); });
-    if (mUnfinished.empty() || mControl.isCancelled()) return {};
-    const SmFoundRuns found = FindRecordingRuns({mDescription}, span, mControl.isCancelled);
-    std::set<CmTimeStamp> ages;
-    for (const SmRecordingRun& run : found.runs)
-        for (const SmRecordedTable& each : run.tables) ages.insert(each.recorded);
-    for (const SmRecordedTable& each : mUnfinished)
-        if (!ages.contains(each.recorded)) CmPassedRecords::Note(CmUnreadableRecordError(each.slice, "It is gone."));
-    return found.missingBanks;
-}
-
 std::optional<SmExportItem> CmExportReader::Read(std::int64_t lastTime) {
     while (std::unique_ptr<ImData> data = Fetch()) {
-        const CmTimeStamp begin(data->GetBeginTimeStamp());
-        const auto* const record = dynamic_cast<const ImUTCTimeProperty*>(data->GetProperty(RecordBeginTime));
-        mExpected.erase(record != nullptr ? CmTimeStamp(record->GetValue()) : begin);
-        if (data->GetBeginTimeStamp() > lastTime) {
-            mExpected.erase(mExpected.lower_bound(begin), mExpected.end());
-            break;
-        }
+        if (data->GetBeginTimeStamp() > lastTime) break;
         SmExportItem item = MakeItem(std::move(data));
         if (item.parts.empty()) continue;
         CheckOrder(item);

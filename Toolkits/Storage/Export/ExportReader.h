@@ -9,7 +9,6 @@
 #include <Ostrakit/Toolkit.h>
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -49,13 +48,8 @@ public:
     CmExportReader(CmExportSourceFactory& factory, std::string source, std::vector<SmRecordingRun> runs,
                    const SmRunControl& control, std::string duplicateMessage);
 
-    // Records that cannot be read are left out. This returns the time of each that overlaps the span as "begin/end",
-    // separated by spaces.
-    std::string DescribeMissingRecords(const NmTimeStamp::CmTimeSlice& span) const;
-
-    // Call this after the last run. If a table was deleted before it was read to its end, or its disk is away, its time
-    // is added to the missing records. Returns the banks that are missing now, if that has been asked.
-    std::set<std::string> FindLostTables(const NmTimeStamp::CmTimeSlice& span);
+    // Returns the records that cannot be read, and are left out.
+    const CmPassedRecords& GetPassedRecords() const { return mPassed; }
 
     // These return false if the run was cancelled. MoveTo also does if the source has nothing from that time on.
     [[nodiscard]] bool Connect(const std::set<std::string>& properties);
@@ -85,9 +79,6 @@ private:
     bool mHasFetched = false;  // Since the last MoveTo.
     NmTimeStamp::CmTimeSlice mPreviousItem;
     CmPassedRecords mPassed;
-    // The tables whose last record has not been read: those of the current run by its time, and those of earlier runs.
-    std::map<NmTimeStamp::CmTimeStamp, NmDatabase::SmRecordedTable> mExpected;
-    std::vector<NmDatabase::SmRecordedTable> mUnfinished;
 };
 
 }  // namespace NmToolkit

@@ -368,12 +368,12 @@ TEST_F(StorageExport, NamesWhatWasDeletedBeforeItWasRead) {
     for (const int archive : {0, 1, 2}) connection->DeleteTable(archives[archive], SmSelectTables::Table);
     while (reader.Read(TimeOf(32))) {
     }
-    reader.FindLostTables(span);
+    factory.FindLosses({source}, span, control.isCancelled);
     const auto describe = [](int first, int last) {
         return CmTimeStamp(TimeOf(first)).GetAsRFC3339String(true) + "/" +
                CmTimeStamp(TimeOf(last)).GetAsRFC3339String(true);
     };
-    EXPECT_EQ(reader.DescribeMissingRecords(span), describe(10, 19) + " " + describe(20, 29));
+    EXPECT_EQ(reader.GetPassedRecords().Describe(span), describe(10, 19) + " " + describe(20, 29));
 }
 
 TEST_F(StorageExport, TamperingWithAStoredTableShows) {

@@ -18,7 +18,7 @@ constexpr std::int64_t Complete = 100;
 void RequireWholeRecords(const CmExportReader& reader, const SmStorageExportSettings& settings) {
     const SmSigningSettings& signing = settings.signing;
     if (signing.recorded != SmSignatureMode::Include && signing.exported != SmSignatureMode::Include) return;
-    const std::string missing = reader.DescribeMissingRecords(settings.span);
+    const std::string missing = reader.GetPassedRecords().Describe(settings.span);
     if (!missing.empty())
         throw CmStreamError<ImStreamError::Read>("Signatures are copied, but these records cannot be read: " + missing);
 }
@@ -100,14 +100,14 @@ std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, SmFou
         writer.BeginRun();
         copied = CopySpan(reader, writer, settings, control) || copied;
     }
-    found.missingBanks.merge(reader.FindLostTables(settings.span));
+    found.missingBanks.merge(mExportSources.FindLosses({settings.source}, settings.span, control.isCancelled));
     RequireWholeRecords(reader, settings);
     const SmStop stop = mStop;
     writer.Close(stop == SmStop::DeleteTable ? SmTableFate::Delete : SmTableFate::Keep);
     if (stop == SmStop::DeleteTable) bankLock.RemoveCreatedFolders();
     if (stop != SmStop::No) return StatusEnded;
 
-    const std::string missing = reader.DescribeMissingRecords(settings.span);
+    const std::string missing = reader.GetPassedRecords().Describe(settings.span);
     if (!copied && !missing.empty())
         throw CmStreamError<ImStreamError::Read>("None of the records can be read: " + missing);
     if (text != nullptr) *text = BuildStorageSourceConfigXml(settings);

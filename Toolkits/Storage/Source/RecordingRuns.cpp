@@ -62,10 +62,14 @@ std::string SmFoundRuns::DescribeMissingBanks() const {
     return text;
 }
 
-std::unique_ptr<ImData> SmFoundRuns::MakeExportResult() const {
-    if (missingBanks.empty()) return nullptr;
+std::unique_ptr<ImData> SmFoundRuns::MakeExportResult(const std::string& missingRecords) const {
+    if (missingBanks.empty() && missingRecords.empty()) return nullptr;
     auto properties = std::make_unique<CmExportPropertySet>();
-    properties->AddProperty(PropertyKeys::BanksMissing, new CmStringProperty(DescribeMissingBanks()));
+    const auto tell = [&](const char* name, const std::string& text) {
+        if (!text.empty()) properties->AddProperty(name, new CmStringProperty(text));
+    };
+    tell(PropertyKeys::RecordsMissing, missingRecords);
+    tell(PropertyKeys::BanksMissing, DescribeMissingBanks());
     return std::make_unique<CmToolkitExportData>(std::move(properties));
 }
 
@@ -102,7 +106,7 @@ SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmT
         for (; first != end; ++first) {
             const auto& [key, table] = first->second;
             run.slices[key] = run.slices[key].Unite(table.slice);
-            run.tables.push_back(table);
+            run.tables[key.first].push_back(table);
             const auto previous = last.find(key);
             run.hasTwins |= previous != last.end() && previous->second.recorded == table.recorded;
             last.insert_or_assign(key, table);

@@ -28,14 +28,14 @@ struct SmRecordingRun {
 
     NmDatabase::SmRecordedSpan recorded = {};  // Only this run has tables of this age.
     std::map<CmKey, NmTimeStamp::CmTimeSlice> slices = {};
-    std::vector<NmDatabase::SmRecordedTable> tables = {};
+    std::map<std::size_t, std::vector<NmDatabase::SmRecordedTable>> tables = {};  // Of each source.
     // Two tables of one live table have the same age. In an export, one of them was added by somebody else.
     bool hasTwins = false;
 };
 
 struct SmFoundRuns {
-    // Makes the result of an export that has nothing else to tell. Returns null if no bank is missing.
-    std::unique_ptr<ImData> MakeExportResult() const;
+    // Makes the result of an export that has nothing else to tell. Returns null if nothing is missing.
+    std::unique_ptr<ImData> MakeExportResult(const std::string& missingRecords) const;
     // Returns the paths of the missing banks, separated by line breaks.
     std::string DescribeMissingBanks() const;
 
