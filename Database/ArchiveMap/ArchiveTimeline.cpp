@@ -119,7 +119,8 @@ std::size_t CmArchiveTimeline::FindRecordingOfLive() const {
     const auto next = std::ranges::upper_bound(mRecordings, mLiveAge, {}, &SmRecording::age);
     if (next == mRecordings.begin()) return mRecordings.size();
     const auto last = std::prev(next);
-    const bool continues = mLiveSlice.IsValid() ? IsContinued(last->slice, mLiveSlice) : mIsRecording;
+    const bool continues =
+        mLiveSlice.IsValid() ? IsContinued(last->slice, mLiveSlice) : mIsRecording && next == mRecordings.end();
     return static_cast<std::size_t>((continues ? last : mRecordings.end()) - mRecordings.begin());
 }
 

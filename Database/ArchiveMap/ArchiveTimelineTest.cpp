@@ -134,7 +134,7 @@ struct SmRecorded {
 struct SmOrderCase {
     const char* name;
     std::vector<SmRecorded> archives;  // In the order in which they were recorded.
-    int liveBegin;
+    std::optional<int> liveBegin;      // Nothing if the live table is empty, but has a writer.
     std::string expected;
     int liveAge = 100;
 };
@@ -149,6 +149,8 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
         {"GapWasFilledLater", {{"a", 0, 20}, {"b", 60, 80}, {"c", 19, 40}, {"d", 40, 61}}, 95, "acdb*"},
         {"GapIsBeingFilled", {{"a", 0, 20}, {"b", 60, 80}, {"c", 20, 40}}, 40, "abc*"},
         {"TwoWereHandedOver", {{"a", 0, 60}, {"b", 10, 20}, {"c", 20, 30}}, 60, "bca*", 1},
+        {"ClockWasSetBackBeforeASplit", {{"a", 50, 90}, {"b", 10, 70}}, {}, "ab"},
+        {"OneWasHandedOverToAQuietCamera", {{"a", 0, 20}, {"b", 60, 80}}, {}, "ab", 1},
         {"OneOfTwoCopies", {{"a", 0, 10}, {"b", 10, 20}, {"b'", 10, 20}, {"c", 20, 30}}, 30, "abc*"},
     };
     for (const SmOrderCase& c : cases) {
@@ -165,11 +167,12 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
             archive.AddColumn({"c", {at(each.begin), at(each.begin)}, 0, {at(each.end), at(each.end)}});
             timeline.Add(archive);
         }
-        const CmTimeSlice live(at(c.liveBegin), at(c.liveBegin));
+        const CmTimeSlice live = c.liveBegin ? CmTimeSlice(at(*c.liveBegin), at(*c.liveBegin)) : CmTimeSlice();
         const CmColumnTimeline& column = timeline.Browse({.recorded = SmRecordedSpan(),
                                                           .liveTable = "*",
                                                           .liveAge = at(c.liveAge),
                                                           .liveSlice = live,
+                                                          .isRecording = true,
                                                           .live = {"c", live, 0, live}});
         const auto walk = [&](SmPlayDirection direction) {
             std::string order;
