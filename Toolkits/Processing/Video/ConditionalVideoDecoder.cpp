@@ -24,7 +24,7 @@ CmCommit CmConditionalVideoDecoder::ReadSettings() {
         base();
         mConditions.Set(conditions);
         mFailsOnUndecodable = failsOnUndecodable;
-        mTestedRecords.clear();
+        mTested.clear();
         if (GetPlaybackSource() != nullptr) Cache().SetFailsOnDamage(mFailsOnUndecodable);
     };
 }
@@ -49,31 +49,37 @@ CmRecordPtr CmConditionalVideoDecoder::ReadRecord(std::int64_t time, MoveToMode 
 
 void CmConditionalVideoDecoder::LeaveRecording() {
     CmVideoDecoder::LeaveRecording();
-    mTestedRecords.clear();
+    mTested.clear();
 }
 
 bool CmConditionalVideoDecoder::Passes(const CmRecordPtr& record) {
     if (!IsVideoRecord(*record)) return mConditions.PassesVideo(*record);  // A mask hides nothing of the sound.
     if (!mConditions.PassesMask(*record, AreRemovableMasksLifted())) return false;
-    for (const auto& [tested, passes] : mTestedRecords)
-        if (tested == record) return passes;
-    if (mTestedRecords.size() == 2) mTestedRecords.pop_front();
-    return mTestedRecords.emplace_back(record, PassesWithItsGroup(*record)).second;
+    if (const SmTested* const tested = FindTested(record->GetBeginTimeStamp())) return tested->passes;
+    const SmTested tested = TestWithItsGroup(*record);
+    if (mTested.size() == 2) mTested.pop_front();
+    return mTested.emplace_back(tested).passes;
 }
 
-bool CmConditionalVideoDecoder::PassesWithItsGroup(const ImData& record) {
-    const std::int64_t begin = record.GetBeginTimeStamp();
-    for (auto earlier = Reader().FindContinuedRecord(begin); earlier;
-         earlier = Reader().FindContinuedRecord(earlier->GetBeginTimeStamp())) {
-        if (!mConditions.PassesMask(*earlier, AreRemovableMasksLifted())) return false;
-        for (const auto& [tested, passes] : mTestedRecords)
-            if (tested->GetBeginTimeStamp() == earlier->GetBeginTimeStamp()) return passes;
+const CmConditionalVideoDecoder::SmTested* CmConditionalVideoDecoder::FindTested(std::int64_t time) const {
+    const auto found = std::find_if(mTested.begin(), mTested.end(),
+                                    [time](const SmTested& each) { return each.begin <= time && time <= each.end; });
+    return found != mTested.end() ? &*found : nullptr;
+}
+
+CmConditionalVideoDecoder::SmTested CmConditionalVideoDecoder::TestWithItsGroup(const ImData& record) {
+    const std::int64_t end = record.GetBeginTimeStamp();
+    std::int64_t begin = end;
+    while (const auto earlier = Reader().FindContinuedRecord(begin)) {
+        begin = earlier->GetBeginTimeStamp();
+        if (!mConditions.PassesMask(*earlier, AreRemovableMasksLifted())) return {begin, end, false};
+        if (const SmTested* const tested = FindTested(begin)) return {tested->begin, end, tested->passes};
     }
     CmGenericByteData keyFrame;
-    const bool hasKeyFrame = Reader().GetVideoData(CmTimeStamp(begin), CmVideoReader::TimeMatch::AtOrBefore,
+    const bool hasKeyFrame = Reader().GetVideoData(CmTimeStamp(end), CmVideoReader::TimeMatch::AtOrBefore,
                                                    /*sequenceStart=*/true, keyFrame);
-    if (!hasKeyFrame) return mConditions.PassesVideo(record);
-    return mConditions.PassesVideo(keyFrame) && !HasLostItsPicture(keyFrame, begin);
+    if (!hasKeyFrame) return {end, end, mConditions.PassesVideo(record)};
+    return {begin, end, mConditions.PassesVideo(keyFrame) && !HasLostItsPicture(keyFrame, end)};
 }
 
 bool CmConditionalVideoDecoder::HasLostItsPicture(const CmGenericByteData& keyFrame, std::int64_t time) {

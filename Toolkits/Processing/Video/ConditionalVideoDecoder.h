@@ -10,7 +10,6 @@
 #include <cstdint>
 #include <deque>
 #include <optional>
-#include <utility>
 
 #include "Toolkits/Processing/Video/PassConditions.h"
 #include "Toolkits/Processing/Video/VideoDecoder.h"
@@ -33,10 +32,17 @@ private:
     void ResetLive() override;
     SmLiveRoute ChooseRoute(const ImData& item) override;
 
+    // Records of one group of pictures, by their begin times, that all pass or all fail.
+    struct SmTested {
+        std::int64_t begin, end;
+        bool passes;
+    };
+
     // Like CmCache::Read, but a record that the source finds and does not deliver counts as undecodable.
     CmRecordPtr ReadRecord(std::int64_t time, MoveToMode mode);
     bool Passes(const CmRecordPtr& record);
-    bool PassesWithItsGroup(const ImData& record);
+    const SmTested* FindTested(std::int64_t time) const;
+    SmTested TestWithItsGroup(const ImData& record);
     // Returns true for a damaged key frame, the last one up to that time, of which only the parameter sets are left.
     // Players would fill the pictures of its group with what they have shown before.
     bool HasLostItsPicture(const NmMediaProcessing::CmGenericByteData& keyFrame, std::int64_t time);
@@ -47,9 +53,9 @@ private:
     bool mFailsOnUndecodable = false;
     SmLiveRoute mRoute = SmLiveRoute::Decode;    // Applies to the current live group.
     std::optional<std::int64_t> mPassingRecord;  // Its begin time, if the position is a record that passes.
-    // The latest results for records of video without their own masks. Every move tests its record again, and the test
-    // may have to decode.
-    std::deque<std::pair<CmRecordPtr, bool>> mTestedRecords;
+    // The latest results, apart from the records' own masks. Every move tests its record again, and the test may have
+    // to decode.
+    std::deque<SmTested> mTested;
 };
 
 }  // namespace NmToolkit

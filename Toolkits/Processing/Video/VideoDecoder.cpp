@@ -49,9 +49,9 @@ CmCommit CmVideoDecoder::ReadSettings() {
 // A stage inside may draw a new mask into what it encodes from now on, or encode what it has passed until now.
 void CmVideoDecoder::PrepareUpdate() {
     CmVideoDecoderBase::PrepareUpdate();
-    if (mReader) mReader->Reset();
-    mPlaybackDecoder.Reset();
-    mPicture.Reset();
+    if (!mReader) return;
+    mReader->Reset();
+    LeaveRecording();
 }
 
 void CmVideoDecoder::ReplaceHeldMasks(const ImProperty& mask) {

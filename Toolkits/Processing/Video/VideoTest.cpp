@@ -299,6 +299,22 @@ TEST(ConditionalVideoDecoder, PassesARecordOnlyIfItsGroupHasPassedSoFar) {
     EXPECT_EQ(walk(camera), " coded0 2 3 4 coded5 coded7 coded9");
 }
 
+TEST(ConditionalVideoDecoder, GoesBackToTheKeyFrameOnlyOncePerGroup) {
+    // More than the reader keeps in memory.
+    constexpr int count = 40;
+    const std::vector<std::uint8_t> payload(500'000, 1);
+    CmSourceScript camera;
+    camera.AddRecord({GetClip()[0]});
+    for (int i = 1; i < count; ++i)
+        camera.AddRecord({MakeVideoPacket(SmVideoCodec::H264, payload, TimeOf(i), TimeOf(0))});
+    CmTestChain chain(camera, Nest({"conditional_video_decoder"}));
+    chain.Connect();
+    int records = 0;
+    for (auto status = chain->MoveLast(); status == StatusSuccess; status = chain->MovePrevious()) ++records;
+    EXPECT_EQ(records, count);
+    EXPECT_LE(camera.CountCalls(SmCall::GetData), 5 * count);
+}
+
 TEST(ConditionalVideoDecoder, PassesNoGroupThatHasLostItsKeyPicture) {
     const std::uint8_t keyPicture[] = {0, 0, 1, 0x65};
     const auto payload = GetClip()[0].GetPayload();
