@@ -9,6 +9,7 @@
 #include "Database/Bank/KeyFile.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
 #include "Database/Storage/DatabaseStorage.h"
+#include "Primitives/Error/Attempt.h"
 #include "Primitives/File/FileHelpers.h"
 
 using NmError::CmError;
@@ -41,20 +42,6 @@ std::string MakeChecksumLine(std::string_view text) {
     char line[32];
     std::snprintf(line, sizeof line, "\n<!-- crc32 %08X -->", static_cast<unsigned>(checksum.checksum()));
     return line;
-}
-
-// A missing copy is only needed if the file itself is damaged, so failures are not reported.
-void KeepConfigCopy(const CmDirectory& directory) {
-    const CmFile copy(directory.GetPath(), ConfigCopyFileName);
-    try {
-        const std::string text = CmDatabaseStorage::ReadFile(CmFile(directory.GetPath(), ConfigFileName));
-        const std::string content = text + MakeChecksumLine(text);
-        RemoveSpecialFile(copy);
-        CreateKeyFile(copy, CmFile(directory.GetPath(), ConfigFileName));
-        // It is not synced, because the checksum finds a file that is cut short.
-        copy.OpenOutputFileStream(NmFile::SmOpenMode::CreateOrReplace)->Write(content.data(), content.size());
-    } catch (const CmError&) {
-    }
 }
 
 // Returns the text without its checksum, or nothing if the copy is missing or damaged.
@@ -100,6 +87,22 @@ void BankConfigurationHelper::RestoreConfigFile(const CmDirectory& directory, IF
     if (!copied) return;
     RemoveSpecialFile(file);
     ChangeFile(file, space, [&] { NmFile::CmFileHelpers::SaveFile(file, *copied); });
+}
+
+void BankConfigurationHelper::KeepConfigCopy(const CmDirectory& directory) {
+    const CmFile copy(directory.GetPath(), ConfigCopyFileName);
+    try {
+        const std::string text = CmDatabaseStorage::ReadFile(CmFile(directory.GetPath(), ConfigFileName));
+        if (ReadConfigCopy(copy) == text) return;
+        const std::string content = text + MakeChecksumLine(text);
+        RemoveSpecialFile(copy);
+        CreateKeyFile(copy, CmFile(directory.GetPath(), ConfigFileName));
+        // It is not synced, because the checksum finds a file that is cut short.
+        copy.OpenOutputFileStream(NmFile::SmOpenMode::CreateOrReplace)->Write(content.data(), content.size());
+    } catch (const CmError&) {
+        // A disk that refuses this too refuses everything.
+        NmError::Attempt([&] { CmDatabaseStorage::DeleteFileIfExists(directory, ConfigCopyFileName); });
+    }
 }
 
 void BankConfigurationHelper::WriteConfiguration(const CmDirectory& directory, SmDisplayNames displayNames,

@@ -37,6 +37,8 @@ public:
     // Writes the file only, and reports no space.
     static void WriteConfigFile(const NmFile::CmDirectory& directory, const Writer& writer,
                                 SmReplacement replacement = SmReplacement::Durable);
+    // Brings the copy up to date, or deletes it if that fails. Never throws NmError::CmError.
+    static void KeepConfigCopy(const NmFile::CmDirectory& directory);
     // Returns the file to read the settings of a table from: "config.xml", or its copy if that is lost or damaged.
     static NmFile::CmFile FindConfigFile(const NmFile::CmDirectory& directory);
     // Restores "config.xml" from its copy.

@@ -4,6 +4,7 @@
 #include <exception>
 #include <utility>
 
+#include "Database/Bank/BankConfigurationHelper.h"
 #include "Database/Bank/BankFiles.h"
 #include "Database/Errors/DatabaseError.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
@@ -215,28 +216,12 @@ void CmStorageBank::RemoveLeftovers() {
 }
 
 void CmStorageBank::RestoreConfiguration() {
-    if (mRestoredFromCopy.empty()) return KeepConfigurationCopy();
+    // A copy that is out of date would accept an earlier master password.
+    if (mRestoredFromCopy.empty()) return BankConfigurationHelper::KeepConfigCopy(GetDirectory());
     try {
         SaveConfiguration(GetSettings(), mPasswords);
     } catch (const CmError&) {
         // The copy remains for the next opening.
-    }
-}
-
-// A copy that is out of date would accept an earlier master password, so it is deleted if it cannot be replaced.
-void CmStorageBank::KeepConfigurationCopy() const {
-    const CmFile copy(GetPath(), ConfigCopyFileName);
-    try {
-        const std::string text = CmDatabaseStorage::ReadFile(CmFile(GetPath(), ConfigFileName));
-        if (copy.IsRegular() && CmDatabaseStorage::ReadFile(copy) == text) return;
-        RemoveSpecialFile(copy);
-        NmFile::CmFileHelpers::SaveFile(copy, text);
-    } catch (const CmError&) {
-        try {
-            mStorage->DeleteFileIfExists(GetDirectory(), ConfigCopyFileName);
-        } catch (const CmError&) {
-            // A disk that refuses this refuses everything.
-        }
     }
 }
 

@@ -97,7 +97,6 @@ private:
     LoadResult LoadTables(ITableDatabase& catalogue, SmRepairInfo* repairInfo) NM_REQUIRES(mLock);
     void RemoveLeftovers() NM_REQUIRES(mLock);
     void RestoreConfiguration() NM_REQUIRES(mLock);
-    void KeepConfigurationCopy() const NM_REQUIRES(mLock);
     void CheckFipsCompliance() const NM_REQUIRES(mLock);
 
     std::shared_ptr<CmTableBank> MakeTableBank(std::string name) const;

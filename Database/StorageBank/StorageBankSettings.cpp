@@ -81,7 +81,6 @@ void CmStorageBank::SaveConfiguration(const SmBankSettings& settings, const CmPa
     mPasswords = passwords;
     mSaveFailed = false;
     mConfigurationLoaded = true;
-    KeepConfigurationCopy();
 }
 
 // --- Passwords ---

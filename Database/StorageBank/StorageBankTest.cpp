@@ -66,6 +66,10 @@ TEST(StorageBankKeys, AreForTheirOwnerAloneUnlessTheHostSharesTheFolder) {
         bank.Construct().OpenNew("");
         EXPECT_EQ(rightsOf(ConfigFileName), c.keys);
         EXPECT_EQ(rightsOf(ConfigCopyFileName), c.keys);
+        bank.Close();
+        fs::remove(bank / ConfigCopyFileName);
+        bank.Reopen();
+        EXPECT_EQ(rightsOf(ConfigCopyFileName), c.keys);
         fs::permissions(bank / ConfigFileName, fs::perms{0644});  // The host's decision lasts.
         bank->ChangeMasterPassword("other");
         EXPECT_EQ(rightsOf(ConfigFileName), 0644u);
