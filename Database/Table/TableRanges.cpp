@@ -2,7 +2,8 @@
 #include "Database/Table/Table.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <charconv>
+#include <cstdint>
 
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Table/PreBuffer.h"
@@ -19,6 +20,12 @@ namespace NmDatabase {
 namespace {
 
 constexpr char RemoveFailed[] = "Error removing records from table!";
+
+CmTimeStamp ParseMilliseconds(const std::string& text) {
+    std::int64_t milliseconds = 0;
+    std::from_chars(text.data(), text.data() + text.size(), milliseconds);
+    return CmTimeStamp(milliseconds);
+}
 
 // Moves each end of the slice inwards, past the master record that contains it.
 CmTimeSlice SpareRecordsAtEnds(CmTableColumn& master, CmTimeSlice slice, SmVisibility visibility) {
@@ -184,14 +191,14 @@ void CmTable::NoteArrivalTime() {
 
 CmTimeStamp CmTable::GetRecordingTime() const {
     const std::string stored = GetMetaDataValue(RecordingTimeKey);
-    if (!stored.empty()) return CmTimeStamp(std::strtoll(stored.c_str(), nullptr, 10));
+    if (!stored.empty()) return ParseMilliseconds(stored);
     return std::min(GetLastTimeStamp(), CmTimeStamp(SmStampKind::Now));
 }
 
 std::optional<CmTimeStamp> CmTable::FindArrivalTime() const {
     CmTimeStamp time = GetRecordingTime();
     if (const std::string noted = GetMetaDataValue(ArrivalTimeKey); !noted.empty())
-        time = std::min(time, CmTimeStamp(std::strtoll(noted.c_str(), nullptr, 10)));
+        time = std::min(time, ParseMilliseconds(noted));
     return time <= CmTimeStamp(SmStampKind::Now) ? std::optional(time) : std::nullopt;
 }
 

@@ -230,8 +230,6 @@ bool CmTableReadCursor::GetStoredRecord(SmColumn& column, SmRecordRequest& reque
     return true;
 }
 
-// --- Queries of the archive cursor ---
-
 CmColumnId CmTableReadCursor::GetColumnInfo(const std::string& name) const {
     const CmColumnId id = FindColumn(name);
     if (id == mColumns.size())
@@ -239,26 +237,16 @@ CmColumnId CmTableReadCursor::GetColumnInfo(const std::string& name) const {
     return id;
 }
 
-CmTimeSlice CmTableReadCursor::GetColumnFirstTimeSlice(const std::string& name) const {
-    const CmScopedCriticalSectionLock lock(mLock);
-    return mColumns[GetColumnInfo(name)].column->GetFirstTimeSlice();
-}
-
-CmTimeSlice CmTableReadCursor::GetColumnLastTimeSlice(const std::string& name) const {
-    const CmScopedCriticalSectionLock lock(mLock);
-    return mColumns[GetColumnInfo(name)].column->GetLastTimeSlice();
-}
-
-std::uint64_t CmTableReadCursor::GetColumnNumberOfRecords(const std::string& name) const {
-    const CmScopedCriticalSectionLock lock(mLock);
-    return mColumns[GetColumnInfo(name)].column->GetNumberOfRecords(SmVisibility::Committed);
-}
-
-std::uint64_t CmTableReadCursor::GetColumnMetaData(const std::string& name) {
+SmFirstAndLastRecord CmTableReadCursor::GetOuterRecords(const std::string& name) {
     const CmScopedCriticalSectionLock lock(mLock);
     SmColumn& column = mColumns[GetColumnInfo(name)];
-    column.positioned = false;
-    return column.cursor->GetMetaDataOfFirstRecord();
+    SmFirstAndLastRecord records{.firstRecord = column.column->GetFirstTimeSlice(),
+                                 .lastRecord = column.column->GetLastTimeSlice()};
+    if (IsStateColumn(column.column->GetType())) {
+        column.positioned = false;
+        records.firstMetaData = column.cursor->GetMetaDataOfFirstRecord();
+    }
+    return records;
 }
 
 }  // namespace NmDatabase

@@ -6,6 +6,7 @@
 
 #include <vector>
 
+#include "Database/ColumnBank/ColumnBank.h"
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Signing/Certificate.h"
 #include "Database/Table/ImTableReadCursor.h"
@@ -38,12 +39,9 @@ public:
     SmColumnKind GetColumnType(CmColumnId column) const override;
     void GetColumnNamesOfType(SmColumnKind kind, std::list<std::string>& names) const override;
 
-    // For an archive cursor: the committed records of a column, by name. They leave the current time stamp alone.
-    CmTimeSlice GetColumnFirstTimeSlice(const std::string& name) const;
-    CmTimeSlice GetColumnLastTimeSlice(const std::string& name) const;
-    std::uint64_t GetColumnNumberOfRecords(const std::string& name) const;
-    // The meta data of the first record, or 0 if there is none.
-    std::uint64_t GetColumnMetaData(const std::string& name);
+    // For an archive cursor: the committed records of a column, by name. Only state columns have meta data. This leaves
+    // the current time stamp alone.
+    SmFirstAndLastRecord GetOuterRecords(const std::string& name);
 
 private:
     struct SmTableReadCursorColumn {

@@ -16,6 +16,8 @@ using NmTimeStamp::CmTimeStamp;
 namespace NmDatabase {
 namespace {
 
+constexpr auto LongestDistance = static_cast<std::uint64_t>(LongestInterval.GetTicks());
+
 // Returns the ticks between the time and the record, which does not contain its end.
 std::uint64_t GetDistance(const CmTimeSlice& record, CmTimeStamp time) {
     if (record.GetBegin() >= time) return record.GetBegin().GetTicks() - time.GetTicks();
@@ -80,9 +82,8 @@ SmBrowsedColumn CmColumnWalker::Describe() const {
     column.liveAge = mTimeLine.liveTable.GetRecordingTime();
     column.liveSlice = mTimeLine.liveTable.GetTimeSlice();
     column.isRecording = mTimeLine.liveTable.HasWriteCursor();
-    column.live = {mName, mTimeLine.live.GetColumnFirstTimeSlice(mName),
-                   column.isState ? mTimeLine.live.GetColumnMetaData(mName) : 0,
-                   mTimeLine.live.GetColumnLastTimeSlice(mName)};
+    const SmFirstAndLastRecord records = mTimeLine.live.GetOuterRecords(mName);
+    column.live = {mName, records.firstRecord, records.firstMetaData, records.lastRecord};
     return column;
 }
 
@@ -100,7 +101,21 @@ bool CmColumnWalker::MoveInTable(const Move& move) {
     return mPositioned = true;
 }
 
+// Returns true if the table where the cursor is covers the time and has a record there. This common case needs none of
+// the other tables. The records of a state column can continue in these.
+bool CmColumnWalker::SeekInCurrentTable(CmTimeStamp time, SmMoveMode mode) {
+    const bool isCurrent = mPositioned && mAge == mTimeLine.currentTable.age;
+    const bool wasSplit = mHandle.table.get() == &mTimeLine.liveTable && mTimeLine.liveTable.GetRecordingTime() != mAge;
+    if (!isCurrent || wasSplit || IsStateColumn(mKind)) return false;
+    return MoveInTable([&](CmReadCursor& cursor) {
+        return cursor.GetTimeSliceOfFirstRecord().GetBegin() <= time &&
+               time < cursor.GetTimeSliceOfLastRecord().GetEnd() && cursor.MoveTo(time, mode) &&
+               GetDistance(cursor.GetTimeSlice(), time) <= LongestDistance;
+    });
+}
+
 bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
+    if (SeekInCurrentTable(time, mode)) return true;
     mPositioned = false;
     const SmBrowsedColumn column = Describe();
     const auto findTables = [&](SmRecordings recordings) {
@@ -113,8 +128,7 @@ bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
     });
     const bool isFound =
         (current != recording.end() && SeekAmong({*current}, time, mode)) || SeekAmong(recording, time, mode);
-    const auto interval = static_cast<std::uint64_t>(LongestInterval.GetTicks());
-    if (isFound && (GetDistance(mPiece.slice, time) <= interval || IsBeingRecorded(time))) return true;
+    if (isFound && (GetDistance(mPiece.slice, time) <= LongestDistance || IsBeingRecorded(time))) return true;
     return SeekAmong(findTables(SmRecordings::All), time, mode);
 }
 

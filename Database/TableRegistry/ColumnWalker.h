@@ -91,6 +91,7 @@ private:
     SmBrowsedColumn Describe() const;
     template <class Move>
     bool MoveInTable(const Move& move);
+    bool SeekInCurrentTable(CmTimeStamp time, SmMoveMode mode);
     bool Seek(CmTimeStamp time, SmMoveMode mode);
     bool SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeStamp time, SmMoveMode mode);
     bool IsBeingRecorded(CmTimeStamp time) const;

@@ -33,7 +33,7 @@ std::string TrimCopy(std::string text) {
 }
 
 bool EqualsNoCase(std::string_view a, std::string_view b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), IsSameLetter);
+    return a == b || std::equal(a.begin(), a.end(), b.begin(), b.end(), IsSameLetter);
 }
 
 bool EndsWithNoCase(std::string_view text, std::string_view suffix) {
