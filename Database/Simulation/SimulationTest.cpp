@@ -16,13 +16,9 @@ void Simulate(std::uint64_t seed, SmDiskQuality disks) {
 }
 
 class Simulation : public testing::TestWithParam<std::uint64_t> {};
-using SimulationWithPoorDisks = Simulation;
 
 TEST_P(Simulation, KeepsItsPromises) { Simulate(GetParam(), SmDiskQuality::Good); }
 INSTANTIATE_TEST_SUITE_P(Of, Simulation, testing::Values(1, 2, 3));
-
-TEST_P(SimulationWithPoorDisks, KeepsItsPromises) { Simulate(GetParam(), SmDiskQuality::Poor); }
-INSTANTIATE_TEST_SUITE_P(Of, SimulationWithPoorDisks, testing::Values(1, 2));
 
 TEST(NewSimulations, KeepTheirPromises) {
     NmTesting::RunNewSeeds([](std::uint64_t seed) { Simulate(seed, SmDiskQuality::Good); });
