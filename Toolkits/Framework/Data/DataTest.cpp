@@ -139,7 +139,7 @@ TEST(SharedData, AddedPropertiesReplaceTheOriginalOnes) {
     EXPECT_EQ(data->GetProperty("own"), nullptr);
     EXPECT_EQ(dynamic_cast<const ImEventData&>(*data).GetEventText(), "text");
 
-    const auto both = std::make_shared<CmPropertySetFromData>(ShareData(event).release());
+    const auto both = std::make_shared<CmPropertySetOverData>(event);
     both->SetProperty("added", new CmBooleanProperty(true));
     const auto layered = AddPropertiesToData(event, both);
     EXPECT_NE(layered->GetProperty("own"), nullptr);

@@ -59,10 +59,10 @@ std::unique_ptr<ImData> HideMasksOfPackets(std::unique_ptr<ImData> item) {
 
     std::vector<CmSharedMediaElement> elements;
     for (const ImData* packet : packets) {
-        auto properties = std::make_shared<CmPropertySetHidingProperties>(new CmPropertySetFromData(packet->Clone()));
+        const std::shared_ptr<ImData> clone(packet->Clone());
+        auto properties = std::make_shared<CmPropertySetHidingProperties>(new CmPropertySetOverData(clone));
         properties->HideProperty(PropertyKeys::PrivacyMask);
-        std::unique_ptr<ImData> element =
-            AddPropertiesToData(std::unique_ptr<ImData>(packet->Clone()), std::move(properties));
+        std::unique_ptr<ImData> element = AddPropertiesToData(clone, std::move(properties));
         elements.emplace_back(static_cast<ImMediaData*>(element.release()));
     }
     const std::shared_ptr<ImData> shared = std::move(item);

@@ -69,20 +69,16 @@ TEST(Properties, DataPropertyOwnsAndClonesItsData) {
     EXPECT_EQ(aliveData, 0);
 }
 
-TEST(PropertySets, LayeredSetsLookInTheInnerOneFirst) {
-    CmPropertySet below = With("a", new CmInt64Property(1));
-    CmPropertySetFromData fromData(new CmPropertyData(below));
-    CmPropertySetWrapper wrapper(below.Clone());
-    for (CmPropertySet* set : {static_cast<CmPropertySet*>(&fromData), static_cast<CmPropertySet*>(&wrapper)}) {
-        set->SetProperty("a", new CmInt64Property(2));
-        set->SetProperty("b", new CmInt64Property(3));
-        EXPECT_EQ(NumberIn(*set, "a"), 1);
-        EXPECT_EQ(NumberIn(*set, "b"), 3);
-        EXPECT_FALSE(set->HasProperty("A"));
-        const std::unique_ptr<ImPropertySet> clone(set->Clone());
-        EXPECT_EQ(NumberIn(*clone, "a"), 1);
-        EXPECT_FALSE(clone->HasProperty("b"));
-    }
+TEST(PropertySets, AWrapperLooksInTheInnerOneFirst) {
+    CmPropertySetWrapper wrapper(new CmPropertySet(With("a", new CmInt64Property(1))));
+    wrapper.SetProperty("a", new CmInt64Property(2));
+    wrapper.SetProperty("b", new CmInt64Property(3));
+    EXPECT_EQ(NumberIn(wrapper, "a"), 1);
+    EXPECT_EQ(NumberIn(wrapper, "b"), 3);
+    EXPECT_FALSE(wrapper.HasProperty("A"));
+    const std::unique_ptr<ImPropertySet> clone(wrapper.Clone());
+    EXPECT_EQ(NumberIn(*clone, "a"), 1);
+    EXPECT_FALSE(clone->HasProperty("b"));
 }
 
 TEST(PropertySets, HoldAnyNumber) {
@@ -94,13 +90,6 @@ TEST(PropertySets, HoldAnyNumber) {
     set = CmPropertySet();
     EXPECT_FALSE(set.HasProperty("0") || set.HasProperty("9") || copy.HasProperty("before"));
     for (int i = 0; i < 10; ++i) EXPECT_EQ(NumberIn(copy, std::to_string(i)), 10 + i);
-}
-
-TEST(PropertySets, ANullEntryCounts) {
-    CmExtendedPropertySet set;
-    EXPECT_TRUE(set.IsEmpty());
-    set.SetProperty("null", nullptr);
-    EXPECT_FALSE(set.IsEmpty());
 }
 
 TEST(PropertySets, ReplaceHideAndKeepNull) {

@@ -43,15 +43,9 @@ void CmPropertySet::SetProperty(const std::string& name, ImProperty* property) {
     mFirst[mCount++].second = std::move(owned);
 }
 
-ImProperty* CmPropertySetFromData::GetProperty(const std::string& name) const {
-    // ImData returns constant properties, but ImPropertySet has only this one getter.
-    if (const ImProperty* property = mData ? mData->GetProperty(name) : nullptr)
-        return const_cast<ImProperty*>(property);
-    return CmPropertySet::GetProperty(name);
-}
-
 ImProperty* CmPropertySetOverData::GetProperty(const std::string& name) const {
     if (ImProperty* property = CmPropertySet::GetProperty(name)) return property;
+    // ImData returns constant properties, but ImPropertySet has only this one getter.
     return const_cast<ImProperty*>(mData->GetProperty(name));
 }
 

@@ -2,7 +2,7 @@
 //
 // A set owns its properties and whatever it is layered over. Names are compared byte by byte. A pointer from
 // GetProperty is valid until the property is replaced or the set is destroyed. Clones are deep, but the clone of a
-// CmPropertySetFromData or CmPropertySetWrapper does not include that set's own entries.
+// CmPropertySetWrapper does not include that set's own entries.
 //
 // Threads: fill a set on one thread; afterwards any number may read it. Failures: only std::bad_alloc.
 #pragma once
@@ -45,9 +45,6 @@ public:
     // Takes ownership of the property, and replaces any earlier one with that name.
     virtual void SetProperty(const std::string& name, ImProperty* property);
 
-protected:
-    bool HasNone() const { return mCount == 0; }
-
 private:
     using Property = std::unique_ptr<ImProperty>;
     const Property* Find(const std::string& name) const;
@@ -56,26 +53,6 @@ private:
     std::array<std::pair<std::string, Property>, 4> mFirst;
     std::size_t mCount = 0;  // The number of entries in use in mFirst.
     std::map<std::string, Property> mFurther;
-};
-
-class CmExtendedPropertySet : public CmPropertySet {
-public:
-    virtual bool IsEmpty() const { return HasNone(); }
-};
-
-// Looks in a data object first, and then in its own entries.
-class CmPropertySetFromData : public CmPropertySet {
-public:
-    // Takes ownership of the data, which may be null.
-    explicit CmPropertySetFromData(ImData* data) : mData(data) {}
-    bool HasProperty(const std::string& name) const override {
-        return GetProperty(name) || CmPropertySet::HasProperty(name);
-    }
-    ImProperty* GetProperty(const std::string& name) const override;
-    ImPropertySet* Clone() const override { return new CmPropertySetFromData(mData ? mData->Clone() : nullptr); }
-
-private:
-    std::unique_ptr<ImData> mData;
 };
 
 // Looks in its own entries first, and then in a data object, which it shares with its clones.
