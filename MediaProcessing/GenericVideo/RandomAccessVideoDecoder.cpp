@@ -225,6 +225,9 @@ bool CmRandomAccessVideoDecoder::BeginRun(const CmTimeStamp& time, const CmTimeS
     if (!continued) {
         RestartRun();
         mReadTime = start;
+    } else if (mEndOfData && !mIsFlushed) {  // The recording may have grown.
+        mEndOfData = false;
+        if (mReadTime == mFedTime) Advance();
     }
     mAheadTarget.reset();
     mReadAhead = 0;
@@ -268,6 +271,7 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
         if (!mPacketPending) ReadPacket();
         DxSurfacePtr surface;
         bool taken;
+        mIsFlushed = mEndOfData;
         if (!DecodeSurface(mPacket, surface, mPacketPending, taken)) {
             if (mReadTime > time && !mEndOfData) {
                 // The decoder may still hold the picture, which must not be lost for damage behind it.

@@ -128,6 +128,7 @@ private:
     CmGenericByteData mPacket{true};
     bool mPacketPending = false;  // The decoder wants mPacket again.
     bool mEndOfData = false;
+    bool mIsFlushed = false;  // The decoder was told about the end.
 };
 
 }  // namespace NmMediaProcessing

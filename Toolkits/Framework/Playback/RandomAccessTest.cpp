@@ -241,6 +241,24 @@ TEST(RandomAccess, AnInterruptedRunIsContinuedUpToTheNextGroup) {
     EXPECT_LE(access.packetsRead, 4);
 }
 
+// A player follows the end of a recording.
+TEST(RandomAccess, ARunIsContinuedWhenTheRecordingHasGrown) {
+    constexpr std::int64_t length = 50, grown = 30;
+    const auto clip = MakeVideoClip({.width = 64, .height = 64, .pictures = length, .groupLength = length});
+    NmTesting::CmSourceScript script;
+    const auto source = script.CreateSource();
+    source->ConnectSimple(60'000);
+    CmCountingAccess access(*source);
+    CmRandomAccessVideoDecoder decoder;
+    decoder.SetDataAccess(&access);
+    for (std::int64_t i = 0; i < length; ++i) {
+        script.AddRecord({clip[static_cast<std::size_t>(i)]});
+        if (i < grown) continue;
+        EXPECT_TRUE(decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact).IsValid()) << i;
+    }
+    EXPECT_LE(access.packetsRead, length + 5);
+}
+
 TEST(RandomAccess, FindsParameterSetsThatWereSentOnce) {
     constexpr std::int64_t length = 300;
     for (const std::uint32_t codec : {Codec::H264, Codec::H265, Codec::MPEG4}) {
