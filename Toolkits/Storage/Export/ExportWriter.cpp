@@ -91,8 +91,7 @@ void CmExportWriter::Close(SmTableFate fate) {
     mDatabase.Close(fate);
 }
 
-std::unique_ptr<ImPropertySet> CmExportWriter::GetResultProperties(const std::string& missingRecords,
-                                                                   const std::string& missingBanks) const {
+std::unique_ptr<CmExportPropertySet> CmExportWriter::GetResultProperties() const {
     auto properties = std::make_unique<CmExportPropertySet>();
     const auto tell = [&](const char* name, bool applies) {
         if (applies) properties->AddProperty(name, new CmBooleanProperty(true));
@@ -108,8 +107,6 @@ std::unique_ptr<ImPropertySet> CmExportWriter::GetResultProperties(const std::st
     tell(SignaturesFromPrebuffer, mRecordedChain && mRecordedChain->IsAbandoned());
     tell(SignaturesMissing, isTrueOfAny(&CmSignatureChain::HasUnverifiedRecords));
     tell(SignatureKeyChanged, isTrueOfAny(&CmSignatureChain::HasKeyChanged));
-    if (!missingRecords.empty()) properties->AddProperty(RecordsMissing, new CmStringProperty(missingRecords));
-    if (!missingBanks.empty()) properties->AddProperty(BanksMissing, new CmStringProperty(missingBanks));
     return properties;
 }
 

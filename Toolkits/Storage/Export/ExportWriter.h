@@ -28,9 +28,8 @@ public:
     // The times of the next items may repeat earlier ones. The span can leave out what was signed between them.
     void BeginRun();
     void Close(SmTableFate fate);
-    // Returns what the host should know about the signatures, and about what the reader could not read.
-    std::unique_ptr<ImPropertySet> GetResultProperties(const std::string& missingRecords,
-                                                       const std::string& missingBanks) const;
+    // Returns what the host should know about the signatures.
+    std::unique_ptr<CmExportPropertySet> GetResultProperties() const;
 
 private:
     CmSignatureWriter WriteTo(const char* column);

@@ -111,7 +111,9 @@ std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, SmFou
     if (!copied && !missing.empty())
         throw CmStreamError<ImStreamError::Read>("None of the records can be read: " + missing);
     if (text != nullptr) *text = BuildStorageSourceConfigXml(settings);
-    result = new CmToolkitExportData(writer.GetResultProperties(missing, found.DescribeMissingBanks()));
+    auto properties = writer.GetResultProperties();
+    found.DescribeLosses(missing, *properties);
+    result = new CmToolkitExportData(std::move(properties));
     return copied ? StatusSuccess : StatusNone;
 }
 

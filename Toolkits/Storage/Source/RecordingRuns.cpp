@@ -56,20 +56,20 @@ bool Follows(const SmRecordedTable& table, const SmRecordedTable& last, const st
 
 }  // namespace
 
-std::string SmFoundRuns::DescribeMissingBanks() const {
-    std::string text;
-    for (const std::string& path : missingBanks) text += (text.empty() ? "" : "\n") + path;
-    return text;
+void SmFoundRuns::DescribeLosses(const std::string& missingRecords, CmExportPropertySet& result) const {
+    const auto tell = [&](const char* name, const std::string& text) {
+        if (!text.empty()) result.AddProperty(name, new CmStringProperty(text));
+    };
+    std::string banks;  // One a line.
+    for (const std::string& path : missingBanks) banks += (banks.empty() ? "" : "\n") + path;
+    tell(PropertyKeys::RecordsMissing, missingRecords);
+    tell(PropertyKeys::BanksMissing, banks);
 }
 
 std::unique_ptr<ImData> SmFoundRuns::MakeExportResult(const std::string& missingRecords) const {
     if (missingBanks.empty() && missingRecords.empty()) return nullptr;
     auto properties = std::make_unique<CmExportPropertySet>();
-    const auto tell = [&](const char* name, const std::string& text) {
-        if (!text.empty()) properties->AddProperty(name, new CmStringProperty(text));
-    };
-    tell(PropertyKeys::RecordsMissing, missingRecords);
-    tell(PropertyKeys::BanksMissing, DescribeMissingBanks());
+    DescribeLosses(missingRecords, *properties);
     return std::make_unique<CmToolkitExportData>(std::move(properties));
 }
 

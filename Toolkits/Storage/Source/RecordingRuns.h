@@ -19,6 +19,7 @@
 
 #include "Database/ArchiveMap/ArchiveTable.h"
 #include "Primitives/TimeStamp/TimeSlice.h"
+#include "Toolkits/Framework/Properties/PropertySets.h"
 
 namespace NmToolkit {
 
@@ -36,8 +37,8 @@ struct SmRecordingRun {
 struct SmFoundRuns {
     // Makes the result of an export that has nothing else to tell. Returns null if nothing is missing.
     std::unique_ptr<ImData> MakeExportResult(const std::string& missingRecords) const;
-    // Returns the paths of the missing banks, separated by line breaks.
-    std::string DescribeMissingBanks() const;
+    // Adds the properties that tell what is missing.
+    void DescribeLosses(const std::string& missingRecords, CmExportPropertySet& result) const;
 
     std::vector<SmRecordingRun> runs;
     // The server cannot read these banks at the moment, so nobody knows what they hold of the recordings.
