@@ -123,10 +123,7 @@ SmPictureSearch CmRandomAccessVideoDecoder::GetSurface(const CmTimeStamp& time, 
                  NmError::CmIntegrityErrorCode::InvalidState);
     const bool onlyKeys = GetConfiguration().frameSelection == SmFrameSelection::KeyPictures;
     const std::optional<CmTimeStamp> pictureTime = FindTime(time, match, onlyKeys ? SmPictures::Keys : SmPictures::All);
-    if (!pictureTime) {
-        mRunActive = false;
-        return SmPictureSearch::NoMatch;
-    }
+    if (!pictureTime) return SmPictureSearch::NoMatch;
     DxSurfacePtr surface = FindKept(*pictureTime);
     if (!surface) {
         const SmPictureSearch result = DecodePicture(*pictureTime, surface);

@@ -241,7 +241,7 @@ TEST(RandomAccess, AnInterruptedRunIsContinuedUpToTheNextGroup) {
     EXPECT_LE(access.packetsRead, 4);
 }
 
-// A player follows the end of a recording.
+// A player follows the end of a recording, and asks for the next picture before there is one.
 TEST(RandomAccess, ARunIsContinuedWhenTheRecordingHasGrown) {
     constexpr std::int64_t length = 50, grown = 30;
     const auto clip = MakeVideoClip({.width = 64, .height = 64, .pictures = length, .groupLength = length});
@@ -255,6 +255,9 @@ TEST(RandomAccess, ARunIsContinuedWhenTheRecordingHasGrown) {
         script.AddRecord({clip[static_cast<std::size_t>(i)]});
         if (i < grown) continue;
         EXPECT_TRUE(decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact).IsValid()) << i;
+        DxSurfacePtr next;
+        EXPECT_EQ(decoder.GetSurface(CmTimeStamp(TimeOfPicture(i) + 1), TimeMatch::AtOrAfter, next),
+                  SmPictureSearch::NoMatch);
     }
     EXPECT_LE(access.packetsRead, length + 5);
 }
