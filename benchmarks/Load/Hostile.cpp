@@ -35,6 +35,7 @@ bool RunBesideAttackers(SmSetup setup, SmTiming timing) {
     const CmFootage footage(setup);
     CmCameraServer server(setup);
     const CmAttackers attackers(setup);
+    setup.others = static_cast<int>(attackers.GetWrongClocks().size());
 
     std::optional<CmSite> site(std::in_place, setup, SmMotionScope::AllPictures);
     std::deque<CmChannel> wrongClocks;

@@ -38,6 +38,7 @@ struct SmSetup {
 
     std::filesystem::path folder;
     int cameras = 64;
+    int others = 0;  // Further ones that are recorded into the same banks.
     int seconds = 600;
     int kilobits = 1000;       // Each camera's bit rate.
     int archiveMebibytes = 1;  // The size at which a live table is split.

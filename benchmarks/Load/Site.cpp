@@ -64,7 +64,7 @@ CmDatabase::CmDatabase(const SmSetup& setup) : mSetup(setup), mServer("database"
 
 void CmDatabase::StartRetention() const {
     const auto describeBank = [&](const std::string& path, int archives, const std::string& more) {
-        const int mebibytes = mSetup.cameras * archives * mSetup.archiveMebibytes;
+        const int mebibytes = (mSetup.cameras + mSetup.others) * archives * mSetup.archiveMebibytes;
         return Tag("bank", Tag("path", Escape(path)) + Tag("max_size_in_mb", to_string(mebibytes)) + more);
     };
     const std::string link = Tag("archive", Tag("link", Tag("destination_bank", Escape(GetArchiveBank(mSetup)))));
