@@ -1600,11 +1600,13 @@ TEST_P(Engine, ABankThatReturnsBringsItsRecordingsBackAsArchives) {
     db.Record("Gate", "a", 2, 4);
     StartFromDocument({"b"});
     db.Record("Gate", "b", 4, 6);
+    db.Record("Yard", "b", 0, 2);
 
     // The files of a read-only bank stay as they are. The live table is played last.
     StartFromDocument({"a", "b"}, /*lastIsReadOnly=*/true);
     EXPECT_THAT(takeReports(), ElementsAre(SmSeverity::Error));
     EXPECT_THAT(db.Read("Gate"), ElementsAre(4, 5, 0, 1, 2, 3));
+    EXPECT_EQ(db.Read("Yard"), Numbers(0, 2));
 
     StartFromDocument({"a", "b"});
     EXPECT_THAT(takeReports(), ElementsAre(SmSeverity::Warning));

@@ -114,7 +114,7 @@ std::optional<SmRecoveredBank> TableRecoveryActionHandler::HandleTables(LoadResu
         progress.Step();
     }
     for (const std::string& name : unnamedFolders) LoadFolder(name);
-    if (!mBank.IsWritable()) LoadRecentFolders();
+    if (!mBank.IsWritable() && !mIsRetry) LoadRecentFolders();  // Later, the other tables are in use.
     for (const auto& folder : std::exchange(mFormerLiveFolders, {}))
         // Leave the repair to the next start. It would turn the folder into an ordinary archive, from which the live
         // table could no longer be restored.
