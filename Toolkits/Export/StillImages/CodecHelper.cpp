@@ -44,7 +44,8 @@ void CmCodecHelperBase::MakeOutputDirectory() {
 }
 
 void CmCodecHelperBase::WriteFile(std::int64_t time, const std::function<void(const CmFile&)>& write) {
-    MakeOutputDirectory();
+    // If the directory disappears later, for example with its disk, the export must fail.
+    if (mWritten.empty()) MakeOutputDirectory();
     const CmFile file = GetFile(time, ++mWritten[time]);
     try {
         write(file);

@@ -260,6 +260,16 @@ TEST_F(StillImages, ReportsWhicheverChangeOfTheDiskFails) {
     }
 }
 
+TEST_F(StillImages, FailIfTheirDirectoryDisappears) {
+    camera.AddRecords(GetJPEGClip());
+    // The reader is at most eleven pictures ahead, so some files exist by then, and others are still to come.
+    camera.OnCall([&](SmCall call) {
+        if (call == SmCall::GetData && camera.CountCalls(call) == 25) fs::rename(folder / "new", folder / "pulled out");
+    });
+    EXPECT_EQ(CodeOf<NmFile::CmFileError>([&] { RunExport(Create(0, 2000)); }), NmFile::CmFileError::OpenFile);
+    EXPECT_TRUE(ListFiles().empty());
+}
+
 TEST_F(StillImages, ReportsTheSourcesFailureAfterThePicturesBeforeIt) {
     camera.AddRecords(GetJPEGClip());
     camera.Fail(SmCall::GetData, {.after = 20},
