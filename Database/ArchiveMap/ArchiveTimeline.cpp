@@ -97,7 +97,6 @@ const CmColumnTimeline& CmArchiveTimeline::Browse(const SmBrowsedColumn& column)
     if (mFormerLive == column.liveAge) mFormerLive.reset();
     mLiveSlice = mFormerLive ? CmTimeSlice() : column.liveSlice;
     mLiveAge = column.liveAge;
-    mIsRecording = column.isRecording;
     if (mPlayed.empty() || mLivePlace.recording != FindRecordingOfLive()) OrderForPlaying();
     auto found = std::find_if(mColumns.begin(), mColumns.end(), [&](const auto& each) { return each.IsOf(column); });
     if (found == mColumns.end()) found = mColumns.emplace(found, mPlayed, column);
@@ -119,8 +118,7 @@ std::size_t CmArchiveTimeline::FindRecordingOfLive() const {
     const auto next = std::ranges::upper_bound(mRecordings, mLiveAge, {}, &SmRecording::age);
     if (next == mRecordings.begin()) return mRecordings.size();
     const auto last = std::prev(next);
-    const bool continues =
-        mLiveSlice.IsValid() ? IsContinued(last->slice, mLiveSlice) : mIsRecording && next == mRecordings.end();
+    const bool continues = mLiveSlice.IsValid() ? IsContinued(last->slice, mLiveSlice) : next == mRecordings.end();
     return static_cast<std::size_t>((continues ? last : mRecordings.end()) - mRecordings.begin());
 }
 

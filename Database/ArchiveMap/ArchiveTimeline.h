@@ -73,7 +73,6 @@ private:
     // These describe the live table at the last question.
     CmTimeSlice mLiveSlice;
     CmTimeStamp mLiveAge;
-    bool mIsRecording = false;
     std::optional<CmTimeStamp> mFormerLive;  // See SmRecordedSpan.
     SmTablePlace mLivePlace;
 };

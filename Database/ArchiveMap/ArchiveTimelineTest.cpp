@@ -134,7 +134,7 @@ struct SmRecorded {
 struct SmOrderCase {
     const char* name;
     std::vector<SmRecorded> archives;  // In the order in which they were recorded.
-    std::optional<int> liveBegin;      // Nothing if the live table is empty, but has a writer.
+    std::optional<int> liveBegin;      // Nothing if the live table is empty.
     std::string expected;
     int liveAge = 100;
 };
@@ -172,7 +172,6 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
                                                           .liveTable = "*",
                                                           .liveAge = at(c.liveAge),
                                                           .liveSlice = live,
-                                                          .isRecording = true,
                                                           .live = {"c", live, 0, live}});
         const auto walk = [&](SmPlayDirection direction) {
             std::string order;

@@ -25,8 +25,9 @@ inline constexpr NmTimeStamp::CmTimeSpan LongestInterval = NmTimeStamp::CmTimeSp
 enum class SmPlayDirection {
     Backward,
     Forward,
-    // Forward, for a player that has been at the end of everything: to the table that was recorded next. When a
-    // recording ends, it moves to its place among the others, and the way from there leads to what the player has seen.
+    // Forward, for a player that has been at the end of everything: to the table that was recorded next. When the next
+    // recording begins, the former live one moves to its place among the others, and the way from there leads to what
+    // the player has seen.
     Following,
 };
 
@@ -73,7 +74,6 @@ struct SmBrowsedColumn {
     std::string liveTable;
     NmTimeStamp::CmTimeStamp liveAge;
     NmTimeStamp::CmTimeSlice liveSlice;  // The media's, or the whole table's if it has none.
-    bool isRecording = false;            // Somebody writes to the live table.
     SmArchiveColumnRange live;           // Its name is that of the column.
 };
 

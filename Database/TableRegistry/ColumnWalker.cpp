@@ -81,7 +81,6 @@ SmBrowsedColumn CmColumnWalker::Describe() const {
     column.liveTable = mTimeLine.liveName;
     column.liveAge = mTimeLine.liveTable.GetRecordingTime();
     column.liveSlice = mTimeLine.liveTable.GetTimeSlice();
-    column.isRecording = mTimeLine.liveTable.HasWriteCursor();
     const SmFirstAndLastRecord records = mTimeLine.live.GetOuterRecords(mName);
     column.live = {mName, records.firstRecord, records.firstMetaData, records.lastRecord};
     return column;

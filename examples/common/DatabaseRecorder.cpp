@@ -291,8 +291,8 @@ CmTableRecorder::CmTableRecorder(CmDatabaseConnection& connection, const std::st
     mTable = static_cast<std::uint32_t>(connection.Call(open.bytes));
     if (signing == SmSigning::On)
         connection.Call(SmPacket(SmRequest::SignTable).U16(table.size()).U16(true).Zeros(4).Bytes(table).bytes);
-    OpenCursor();  // What was recorded last is only at the end of the recording while somebody records.
     ReadEnd();
+    OpenCursor();
 }
 
 void CmTableRecorder::ReadEnd() {

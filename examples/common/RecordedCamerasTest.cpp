@@ -236,7 +236,11 @@ TEST_P(CmRecordedCamera, IsPlayedOnceAndInOrder) {
     server.Restart();
 
     const std::string source = server.DescribeSource("<name>gate</name>");
-    EXPECT_TRUE(Play(source) == camera.recorded);
+    const auto expectAll = [&](const std::string& player) {
+        const std::vector<CmPayload> played = Play(player, GetParam().sequences);
+        EXPECT_TRUE(std::is_permutation(played.begin(), played.end(), camera.recorded.begin(), camera.recorded.end()));
+    };
+    expectAll(source);
     EXPECT_EQ(CountDecodedPictures(source), camera.pictures);
 
     // The export verifies the signatures that it copies.
@@ -245,10 +249,9 @@ TEST_P(CmRecordedCamera, IsPlayedOnceAndInOrder) {
                                    "</bank_path><table><name>gate</name></table><signing recorded_signatures='include' "
                                    "exported_signatures='generate'/><track>" +
                                    source + "</track>");
-    // Here, the recording that was made last is played last.
-    const std::vector<CmPayload> exported = Play(DescribeBankSource(folder / "case", "gate"), GetParam().sequences);
-    EXPECT_TRUE(std::is_permutation(exported.begin(), exported.end(), camera.recorded.begin(), camera.recorded.end()));
+    expectAll(DescribeBankSource(folder / "case", "gate"));
 
+    // The film shows the earlier recording first, also if that was made last.
     ExpectSameFilm(DescribeTrack(source), camera);
     if (GetParam().hasMicrophones) ExpectSoundInFilm(server, port.Get(), DescribeTrack(source));
 
@@ -486,7 +489,7 @@ TEST(TableRecorder, SkipsTheGroupThatWasRecordedLastAlsoIfOthersAreLater) {
         table.Close();
         CmStorageConnection(server.GetServer())->CreateLocalArchive("gate", {});
     }
-    EXPECT_EQ(Play(server.DescribeSource("<name>gate</name>")).size(), 25u + 30u);
+    EXPECT_EQ(Play(server.DescribeSource("<name>gate</name>"), 2).size(), 25u + 30u);
 }
 
 // After a restart of the host, the first sound can be older than the last picture, or be there already.
