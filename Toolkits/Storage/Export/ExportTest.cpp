@@ -3,6 +3,7 @@
 #include <atomic>
 #include <future>
 #include <map>
+#include <regex>
 #include <string_view>
 #include <thread>
 
@@ -194,17 +195,21 @@ TEST_F(StorageExport, ARecordingWhoseTimesRepeatIsExportedWhole) {
         EXPECT_EQ(exported, CmTestPlayer(source).PlayAll());
         EXPECT_EQ(outcome.result->GetProperty(SignaturesMissing), nullptr);
 
+        const std::string other = std::regex_replace(source, std::regex(">qvks<"), "> QVKS\n<");
+        const CmTimeSlice span{CmTimeStamp(TimeOf(0)), CmTimeStamp(TimeOf(200))};
+        EXPECT_GT(FindRecordingRuns({other}, span, [] { return false; }).runs.size(), 1u);
+
         const SmOutcome copy = Export({outcome.text, Include, std::string("copy of ") + c.name});
         EXPECT_EQ(CmTestPlayer(copy.text).PlayAll(), exported);
         EXPECT_EQ(copy.result->GetProperty(SignaturesMissing), nullptr);
         EXPECT_THAT(CmProgram({"python3", SCRIPT, mFolder / (std::string("copy of ") + c.name) + "/gate"}).ReadAll(),
                     HasSubstr("records verified"));
-        const SmOutcome span = Export({.source = outcome.text,
+        const SmOutcome part = Export({.source = outcome.text,
                                        .options = Generate,
-                                       .bank = std::string("span of ") + c.name,
+                                       .bank = std::string("part of ") + c.name,
                                        .begin = TimeOf(12),
                                        .end = TimeOf(24)});
-        EXPECT_EQ(Verify(span.text), StatusSuccess);
+        EXPECT_EQ(Verify(part.text), StatusSuccess);
     }
 }
 

@@ -22,7 +22,7 @@ using NmTimeStamp::CmTimeStamp;
 namespace NmToolkit {
 namespace {
 
-constexpr char StorageSource[] = "//toolkit[provider='qvks']/config[table or get_source/table]";
+constexpr char StorageSource[] = "//toolkit[@type='source']/config[table or get_source/table]";
 
 constexpr std::chrono::milliseconds PollInterval{20};
 constexpr auto LongestWait = NmTimeStamp::CmTimeSpan::FromMinutes(1);
