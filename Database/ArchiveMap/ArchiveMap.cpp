@@ -137,11 +137,13 @@ void CmArchiveMap::AddToOrder(SmBankArchives& bank, SmMappedArchive& archive) {
     archive.period = GetPeriod(archive);
     archive.placeByArrival = bank.byArrival.emplace(archive.arrivalTime, &archive);
     archive.placeByAge = bank.byAge.emplace(archive.period.GetBegin(), &archive);
+    if (archive.IsAgeAhead()) archive.placeAhead = bank.ahead.emplace(archive.recordingTime, &archive);
 }
 
 void CmArchiveMap::RemoveFromOrder(SmBankArchives& bank, const SmMappedArchive& archive) {
     bank.byArrival.erase(archive.placeByArrival);
     bank.byAge.erase(archive.placeByAge);
+    if (archive.IsAgeAhead()) bank.ahead.erase(archive.placeAhead);
 }
 
 bool CmArchiveMap::FollowClock(const ImStorageBank* bank) const {
@@ -150,15 +152,22 @@ bool CmArchiveMap::FollowClock(const ImStorageBank* bank) const {
     if (found == mBanks.end()) return true;
     SmBankArchives& archives = found->second;
     const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-    auto next = archives.byArrival.upper_bound(now);
-    for (std::size_t i = 0; i < ArchivesInPortion && next != archives.byArrival.end(); ++i) {
-        SmMappedArchive& archive = *next++->second;
+    std::size_t left = ArchivesInPortion;
+    const auto move = [&](SmMappedArchive& archive, CmTimeStamp arrivalTime) {
         RemoveFromOrder(archives, archive);
-        // Only its records tell when it arrived. Those whose clock was also ahead keep their order.
-        archive.arrivalTime = std::min(archive.slice.GetEnd(), now);
+        archive.arrivalTime = arrivalTime;
         AddToOrder(archives, archive);
+        --left;
+    };
+    // If the clock was behind for a while, the ages were right.
+    while (left != 0 && !archives.ahead.empty() && archives.ahead.begin()->first <= now)
+        move(*archives.ahead.begin()->second, archives.ahead.begin()->first);
+    // Only its records tell when it arrived. Those whose clock was also ahead keep their order.
+    for (auto next = archives.byArrival.upper_bound(now); left != 0 && next != archives.byArrival.end();) {
+        SmMappedArchive& archive = *next++->second;
+        move(archive, std::min(archive.slice.GetEnd(), now));
     }
-    return next == archives.byArrival.end();
+    return left != 0;
 }
 
 void CmArchiveMap::RemoveArchiveTable(const std::string& liveName, const std::string& name) {

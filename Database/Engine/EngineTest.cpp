@@ -2462,4 +2462,33 @@ TEST_P(Engine, AfterAClockWasAheadAQuietCameraIsSplitInTimeAndNoSooner) {
     }
 }
 
+// A machine without a clock battery starts years behind, until the network corrects it.
+TEST_P(Engine, AfterAClockWasBehindNothingIsDeletedEarly) {
+    constexpr int minute = 60, years = 700 * 24 * 3600;
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
+    for (const std::string camera : {"running", "restarted"}) {
+        SCOPED_TRACE(camera);
+        CmManualClock clock(SmSleeps::AdvanceTheClock);
+        const auto readAfterTheCheck = [&](int second) {
+            clock.SetWallTime(TimeOfRecord(second));
+            db->CheckDiskUsage();
+            db.RunTasks();
+            return db.Read(camera);
+        };
+        clock.SetWallTime(TimeOfRecord(0));
+        Restart();
+        db.Configure("a", "<max_minutes>60</max_minutes>");
+        db.Record(camera, "a", 0, 5);
+        db.Split(camera);
+        clock.SetWallTime(TimeOfRecord(-years));
+        if (camera == "restarted") Restart();
+        db.Record(camera, "a", 5, 10);
+        db.Split(camera);
+        for (const int second : {-years, 10, 20 * minute, 50 * minute})
+            EXPECT_EQ(readAfterTheCheck(second), Numbers(0, 10)) << second;
+        readAfterTheCheck(100 * minute);
+        EXPECT_THAT(readAfterTheCheck(150 * minute), IsEmpty());
+    }
+}
+
 }  // namespace
