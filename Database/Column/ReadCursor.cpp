@@ -320,7 +320,7 @@ std::uint32_t CmReadCursor::GetNumberOfSubRecordsAt(CmTimeStamp time, SmMoveMode
 
 std::uint64_t CmReadCursor::GetMetaDataOfFirstRecord() {
     const CmColumnLock lock(mData.lock);
-    return MoveFirst() ? GetMetaData() : 0;
+    return MoveFirst() ? mPosition->GetEntry().flags : 0;
 }
 
 }  // namespace NmDatabase

@@ -246,12 +246,13 @@ std::uint64_t CmTableColumn::GetNumberOfRecords(SmVisibility visibility) const {
     });
 }
 
-CmTimeSlice CmTableColumn::GetFirstTimeSlice() const {
+SmFirstAndLastRecord CmTableColumn::GetOuterRecords() const {
     static constexpr SmColumnOperation Operation{CmTableColumnError::GetCommittedTimeSlice,
-                                                 "Error getting time slice of first committed record in table column!"};
+                                                 "Error getting time slices of committed records in table column!"};
     return mData->Run(NM_LOCATION, Operation, [&]() NM_REQUIRES(ColumnLock) {
         CheckState();
-        return mData->GetTimeSlice(SmColumnEnd::First, SmVisibility::Committed);
+        return SmFirstAndLastRecord{.firstRecord = mData->GetTimeSlice(SmColumnEnd::First, SmVisibility::Committed),
+                                    .lastRecord = mData->GetTimeSlice(SmColumnEnd::Last, SmVisibility::Committed)};
     });
 }
 
@@ -270,8 +271,8 @@ std::uint64_t CmTableColumn::GetUnusedSize() const {
 }
 
 CmTimeSlice CmTableColumn::GetColumnTimeSlice() const {
-    const CmColumnLock lock(mData->lock);
-    return {GetFirstTimeSlice().GetBegin(), GetLastTimeSlice().GetEnd()};
+    const SmFirstAndLastRecord outer = GetOuterRecords();
+    return {outer.firstRecord.GetBegin(), outer.lastRecord.GetEnd()};
 }
 
 CmTimeSlice CmTableColumn::GetFirstRecordTimeSlice() const {

@@ -98,8 +98,8 @@ public:
     // --- Records. A running sequence lasts until the reference time. Without a record, a slice is invalid. ---
 
     std::uint64_t GetNumberOfRecords(SmVisibility visibility) const;
-    // Committed records only. These throw if the column is deactivated or has a fatal error.
-    CmTimeSlice GetFirstTimeSlice() const;
+    // Committed records only, without meta data. These throw if the column is deactivated or has a fatal error.
+    SmFirstAndLastRecord GetOuterRecords() const;
     CmTimeSlice GetLastTimeSlice() const;
     CmTimeSlice GetColumnTimeSlice() const;
     // These include buffered records and never throw.

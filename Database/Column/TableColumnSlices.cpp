@@ -164,12 +164,6 @@ CmTimeSlice CmTableColumnSlices::GetPreviousCommittedTimeSlice(const CmTimeSlice
     return run != nullptr ? run->last : CmTimeSlice();
 }
 
-CmTimeSlice CmTableColumnSlices::AdjustOpenTimeSlice(const CmTimeSlice& slice, CmTimeStamp referenceTime,
-                                                     SmVisibility visibility) const {
-    const bool isRunning = IsStateColumn(mKind) && IsPoint(slice) && slice == GetLastTimeSlice(visibility);
-    return isRunning ? CmTimeSlice(slice.GetBegin(), std::max(slice.GetEnd(), referenceTime)) : slice;
-}
-
 std::size_t CmTableColumnSlices::CountRunsUpTo(CmTimeStamp time) const {
     const auto after = std::partition_point(mRuns.begin(), mRuns.end(),
                                             [&](const SmColumnSlice& run) { return run.first.GetBegin() <= time; });

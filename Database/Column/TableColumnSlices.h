@@ -98,8 +98,6 @@ public:
     // Returns the record itself if it is committed, and otherwise the nearest committed one in that direction.
     CmTimeSlice GetNextCommittedTimeSlice(const CmTimeSlice& record) const;
     CmTimeSlice GetPreviousCommittedTimeSlice(const CmTimeSlice& record) const;
-    // Lets a running sequence last until the reference time. Any other slice is returned unchanged.
-    CmTimeSlice AdjustOpenTimeSlice(const CmTimeSlice& slice, CmTimeStamp referenceTime, SmVisibility visibility) const;
 
     std::size_t FindRun(const CmTimeSlice& record) const;
     bool IsBuffered(const CmTimeSlice& record) const { return !mRuns[FindRun(record)].committed; }

@@ -40,9 +40,4 @@ inline void ClearRecordRequest(SmRecordRequest& request) {
     if (request.nextSlice != nullptr) *request.nextSlice = {};
 }
 
-// Returns true if the cursor points at a record that contains the time. The caller holds the column's lock.
-inline bool IsAtTime(const CmReadCursor& cursor, NmTimeStamp::CmTimeStamp time) {
-    return cursor.IsActive() && cursor.IsValid() && cursor.GetTimeSlice().Contains(time);
-}
-
 }  // namespace NmDatabase

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
+#include <cstring>
 #include <map>
 #include <set>
 #include <string>
@@ -13,7 +15,12 @@ struct CmNameLess {
     using is_transparent = void;
 
     bool operator()(std::string_view a, std::string_view b) const {
-        // The archives of a camera have a long beginning in common, so this first compares without folding.
+        // The archives of a camera have a long beginning in common.
+        constexpr std::size_t step = 8;
+        while (a.size() >= step && b.size() >= step && std::memcmp(a.data(), b.data(), step) == 0) {
+            a.remove_prefix(step);
+            b.remove_prefix(step);
+        }
         const auto [x, y] = std::mismatch(a.begin(), a.end(), b.begin(), b.end(), [](char left, char right) {
             return left == right || Fold(left) == Fold(right);
         });

@@ -110,8 +110,7 @@ void CmTable::RemoveInheritedSequences() {
 SmFirstAndLastRecord CmTable::FindOuterRecords(const std::string& name) {
     const CmScopedCriticalSectionLock lock(mLock);
     try {
-        const CmScopedColumn column(*this, OpenTableColumn(name));
-        return {.firstRecord = column->GetFirstTimeSlice(), .lastRecord = column->GetLastTimeSlice()};
+        return CmScopedColumn(*this, OpenTableColumn(name))->GetOuterRecords();
     } catch (const CmError&) {
         return {};
     }

@@ -129,7 +129,7 @@ CmTimeStamp CmTableReadCursor::GetCurrentTimeStamp() const {
 }
 
 bool CmTableReadCursor::IsPositioned(const SmColumn& column) const {
-    return column.positioned && IsAtTime(*column.cursor, mCurrent);
+    return column.positioned && column.cursor->IsValid() && column.cursor->GetTimeSlice().Contains(mCurrent);
 }
 
 bool CmTableReadCursor::UpdatePosition(SmColumn& column, bool moved) {
@@ -240,8 +240,7 @@ CmColumnId CmTableReadCursor::GetColumnInfo(const std::string& name) const {
 SmFirstAndLastRecord CmTableReadCursor::GetOuterRecords(const std::string& name) {
     const CmScopedCriticalSectionLock lock(mLock);
     SmColumn& column = mColumns[GetColumnInfo(name)];
-    SmFirstAndLastRecord records{.firstRecord = column.column->GetFirstTimeSlice(),
-                                 .lastRecord = column.column->GetLastTimeSlice()};
+    SmFirstAndLastRecord records = column.column->GetOuterRecords();
     if (IsStateColumn(column.column->GetType())) {
         column.positioned = false;
         records.firstMetaData = column.cursor->GetMetaDataOfFirstRecord();

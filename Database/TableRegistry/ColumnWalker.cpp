@@ -50,6 +50,10 @@ bool SeekInTable(CmReadCursor& cursor, const SmPlayedTable& table, CmTimeStamp t
 
 CmColumnWalker::CmColumnWalker(const SmTimeLine& timeLine, std::string name, SmColumnKind kind)
     : mTimeLine(timeLine), mName(std::move(name)), mKind(kind) {
+    mColumn.isState = IsStateColumn(kind);
+    mColumn.recorded = timeLine.recorded;
+    mColumn.liveTable = timeLine.liveName;
+    mColumn.live.name = mName;
     if (const auto& start = timeLine.recorded.start) mPlace = {{start->time, start->time}, start->age};
 }
 
@@ -74,16 +78,14 @@ void CmColumnWalker::CheckTableExists() const {
                  CmTableError::DoesNotExist);
 }
 
-SmBrowsedColumn CmColumnWalker::Describe() const {
-    SmBrowsedColumn column;
-    column.isState = IsStateColumn(mKind);
-    column.recorded = mTimeLine.recorded;
-    column.liveTable = mTimeLine.liveName;
-    column.liveAge = mTimeLine.liveTable.GetRecordingTime();
-    column.liveSlice = mTimeLine.liveTable.GetTimeSlice();
+const SmBrowsedColumn& CmColumnWalker::Describe() {
+    mColumn.liveAge = mTimeLine.liveTable.GetRecordingTime();
+    mColumn.liveSlice = mTimeLine.liveTable.GetTimeSlice();
     const SmFirstAndLastRecord records = mTimeLine.live.GetOuterRecords(mName);
-    column.live = {mName, records.firstRecord, records.firstMetaData, records.lastRecord};
-    return column;
+    mColumn.live.first = records.firstRecord;
+    mColumn.live.firstMetaData = records.firstMetaData;
+    mColumn.live.last = records.lastRecord;
+    return mColumn;
 }
 
 // --- Searching ---
@@ -100,23 +102,32 @@ bool CmColumnWalker::MoveInTable(const Move& move) {
     return mPositioned = true;
 }
 
+template <class Move>
+bool CmColumnWalker::MoveToRecordAt(CmTimeStamp time, const Move& move) {
+    return mPositioned = MoveInTable(move) && mPiece.slice.Contains(time);
+}
+
+bool CmColumnWalker::IsStillAt(CmTimeStamp time) {
+    return mPositioned && MoveToRecordAt(time, [](const CmReadCursor& cursor) { return cursor.IsValid(); });
+}
+
 // Returns true if the table where the cursor is covers the time and has a record there. This common case needs none of
 // the other tables. The records of a state column can continue in these.
 bool CmColumnWalker::SeekInCurrentTable(CmTimeStamp time, SmMoveMode mode) {
     const bool isCurrent = mPositioned && mAge == mTimeLine.currentTable.age;
     const bool wasSplit = mHandle.table.get() == &mTimeLine.liveTable && mTimeLine.liveTable.GetRecordingTime() != mAge;
     if (!isCurrent || wasSplit || IsStateColumn(mKind)) return false;
-    return MoveInTable([&](CmReadCursor& cursor) {
+    const bool isFound = MoveInTable([&](CmReadCursor& cursor) {
         return cursor.GetTimeSliceOfFirstRecord().GetBegin() <= time &&
-               time < cursor.GetTimeSliceOfLastRecord().GetEnd() && cursor.MoveTo(time, mode) &&
-               GetDistance(cursor.GetTimeSlice(), time) <= LongestDistance;
+               time < cursor.GetTimeSliceOfLastRecord().GetEnd() && cursor.MoveTo(time, mode);
     });
+    return isFound && GetDistance(mPiece.slice, time) <= LongestDistance;
 }
 
 bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
     if (SeekInCurrentTable(time, mode)) return true;
     mPositioned = false;
-    const SmBrowsedColumn column = Describe();
+    const SmBrowsedColumn& column = Describe();
     const auto findTables = [&](SmRecordings recordings) {
         return mTimeLine.archives.FindTablesAt(column, time, mTimeLine.currentTable, recordings);
     };
@@ -226,8 +237,8 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveLast() {
 CmColumnWalker::CmMoveResult CmColumnWalker::Step(CmTimeStamp current, SmMoveMode direction) {
     const bool forward = direction == SmMoveMode::After;
     mFollows = mFollows && forward;
-    const bool isThere = mPositioned && MoveInTable([&](CmReadCursor& cursor) { return IsAtTime(cursor, current); });
-    if (!isThere && !(current == mPlace.slice.GetBegin() && ReturnToPlace())) return StepBeside(current, direction);
+    if (!IsStillAt(current) && !(current == mPlace.slice.GetBegin() && ReturnToPlace()))
+        return StepBeside(current, direction);
     if (!forward) GoToBegin();
     return GoOn(!forward   ? SmPlayDirection::Backward
                 : mFollows ? SmPlayDirection::Following
@@ -237,7 +248,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::Step(CmTimeStamp current, SmMoveMod
 // Goes on from the record of another column.
 CmColumnWalker::CmMoveResult CmColumnWalker::StepBeside(CmTimeStamp current, SmMoveMode direction) {
     const SmTableKey& table = mTimeLine.currentTable;
-    const SmBrowsedColumn column = Describe();
+    const SmBrowsedColumn& column = Describe();
     if (table.name.empty()) return MoveTo(current, direction);
     if (SeekAmong(mTimeLine.archives.FindTablesAt(column, current, table, SmRecordings::Current), current, direction)) {
         GoToBegin();
@@ -287,7 +298,7 @@ void CmColumnWalker::GoToBegin() {
 
 // --- Reading ---
 
-SmWholeRecord CmColumnWalker::FindWholeRecord() const {
+SmWholeRecord CmColumnWalker::FindWholeRecord() {
     if (!mPiece.mayBeCut) return {mPiece.slice, {}};
     return mTimeLine.archives.FindWholeRecord(Describe(), GetTable(), mPiece.slice);
 }
@@ -296,7 +307,7 @@ SmWholeRecord CmColumnWalker::FindWholeRecord() const {
 bool CmColumnWalker::EnsurePositioned(CmTimeStamp time) {
     // The current record is read again even if the cursor has not moved, because a running sequence grows and the last
     // record of the table can change.
-    if (mPositioned && MoveInTable([&](CmReadCursor& cursor) { return IsAtTime(cursor, time); })) return true;
+    if (IsStillAt(time)) return true;
     if (time == mPlace.slice.GetBegin() && ReturnToPlace()) return true;
     return Seek(time, SmMoveMode::Nearest);
 }
@@ -322,11 +333,8 @@ bool CmColumnWalker::GetRecordBeside(const CmColumnWalker& other, CmTimeStamp ti
         SwitchTable(other.GetTable());
     }
     mAge = other.mAge;
-    const auto isThere = [&](CmReadCursor& cursor) { return IsAtTime(cursor, time); };
-    const auto seek = [&](CmReadCursor& cursor) {
-        return cursor.MoveTo(time, SmMoveMode::Nearest) && IsAtTime(cursor, time);
-    };
-    return ((mPositioned && MoveInTable(isThere)) || MoveInTable(seek)) && ReadCurrentRecord(time, request);
+    const auto seek = [&](CmReadCursor& cursor) { return cursor.MoveTo(time, SmMoveMode::Nearest); };
+    return (IsStillAt(time) || MoveToRecordAt(time, seek)) && ReadCurrentRecord(time, request);
 }
 
 bool CmColumnWalker::GetRecord(CmTimeStamp time, SmRecordRequest& request) {

@@ -88,9 +88,15 @@ private:
         bool mayBeCut = false;  // It is the first or the last record of a state column.
     };
 
-    SmBrowsedColumn Describe() const;
+    // For a question to the archive map. It is the same object each time, with what the live table holds now.
+    const SmBrowsedColumn& Describe();
     template <class Move>
     bool MoveInTable(const Move& move);
+    // Also returns false if the record does not contain the time.
+    template <class Move>
+    bool MoveToRecordAt(CmTimeStamp time, const Move& move);
+    // Reads the slice again, because the record may have grown or gone.
+    bool IsStillAt(CmTimeStamp time);
     bool SeekInCurrentTable(CmTimeStamp time, SmMoveMode mode);
     bool Seek(CmTimeStamp time, SmMoveMode mode);
     bool SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeStamp time, SmMoveMode mode);
@@ -103,12 +109,13 @@ private:
 
     void RequireRecord(CmTimeStamp time);
     bool ReadCurrentRecord(CmTimeStamp time, SmRecordRequest& request);
-    SmWholeRecord FindWholeRecord() const;
+    SmWholeRecord FindWholeRecord();
     CmTimeSlice GetAdjacentSlice(SmMoveMode direction);
 
     const SmTimeLine mTimeLine;
     const std::string mName;
     const SmColumnKind mKind;
+    SmBrowsedColumn mColumn;
     SmOpenTableCursor mHandle;
     CmTimeStamp mAge;  // The current table's.
     bool mPositioned = false;

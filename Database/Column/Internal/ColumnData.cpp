@@ -72,7 +72,9 @@ void CmColumnData::SetFatalError(const std::string& location, const char* messag
 }
 
 CmTimeSlice CmColumnData::AdjustTimeSlice(const CmTimeSlice& slice, SmVisibility visibility) const {
-    return IsStateColumn(kind) ? slices.AdjustOpenTimeSlice(slice, owner.GetReferenceTime(), visibility) : slice;
+    const bool isRunning =
+        IsStateColumn(kind) && slice.GetBegin() == slice.GetEnd() && slice == slices.GetLastTimeSlice(visibility);
+    return isRunning ? CmTimeSlice(slice.GetBegin(), std::max(slice.GetEnd(), owner.GetReferenceTime())) : slice;
 }
 
 CmTimeSlice CmColumnData::GetTimeSlice(SmColumnEnd end, SmVisibility visibility) const {
