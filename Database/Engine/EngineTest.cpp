@@ -1952,6 +1952,27 @@ TEST_P(Engine, ARefusedDeletionDeletesNothing) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 10));
 }
 
+TEST_P(Engine, ASplitDuringADeletionDoesNotEndIt) {
+    struct SmBusyDisk : CmForwardingFiles {
+        int Remove(int folder, const char* name, int flags) override {
+            if (const auto work = std::exchange(split, {})) work();
+            return mNext.Remove(folder, name, flags);
+        }
+        std::function<void()> split;
+    };
+    for (const int begin : {0, 2, 4}) {
+        db.Record("Gate", "a", begin, begin + 2);
+        if (begin != 4) db.Split("Gate");
+    }
+    {
+        SmBusyDisk disk;
+        disk.split = [&] { db.Split("Gate"); };
+        db->Public_DeleteTable("Gate", Everything);
+        EXPECT_FALSE(disk.split);
+    }
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
+}
+
 TEST_P(Engine, ADiskThatRefusesADeletionIsAskedAgain) {
     const CmManualClock clock(SmSleeps::AdvanceTheClock);
     for (int failAt = 1, done = 0; !done; ++failAt) {

@@ -169,7 +169,12 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
             plan = map.SelectArchiveTables(*named, options);
             continue;
         }
-        if (entry.archiveSource.empty() && map.TableHasArchives(entry.name)) ThrowWouldOrphan(name);
+        if (entry.archiveSource.empty() && map.TableHasArchives(entry.name)) {
+            plan = map.SelectArchiveTables(*named, options);
+            if (plan.incomplete || tried.contains(plan.entries.front().name)) ThrowWouldOrphan(name);
+            tried.erase(entry.name);
+            continue;
+        }
         if (table && !ignoreStickers) {
             if (!DeleteTableUnlessLocked(entry.name) && table == named) ThrowLocked(name);
             continue;
