@@ -33,7 +33,8 @@ struct SmBankStatus {
     bool available = false;
     bool hasError = false;
     bool attemptEnded = false;
-    // Their recordings in this bank cannot be played, because the cameras are recorded in another one. Not sent.
+    // Some of their recordings in this bank cannot be played: the camera is recorded in another one, or an archive
+    // cannot be opened. Not sent.
     std::vector<std::string> hiddenTables = {};
 };
 

@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "Database/Bank/BankConfigurationHelper.h"
 #include "Database/Bank/BankFiles.h"
+#include "Database/Bank/ConfigurationSerializer.h"
 #include "Database/Workers/Monitors.h"
 #include "Primitives/Common/Strings.h"
 #include "Primitives/GUID/GUID.h"
@@ -272,8 +274,14 @@ void CmBankOperations::AnnounceTables(const ImStorageBank& bank, const SmRecover
 }
 
 void CmBankOperations::QueueTables(const ImStorageBank& bank, const SmRecoveredBank& recovered) {
-    for (const std::string& name : recovered.postponed)
-        mContext.waitingTables.Add(bank.GetDirectory(), name, {.wait = SmTableWait::ForDisk});
+    for (const std::string& name : recovered.postponed) {
+        SmWaitingTable table{.wait = SmTableWait::ForDisk};
+        Attempt([&] {
+            const NmFile::CmFile file = BankConfigurationHelper::FindConfigFile(bank.GetDirectory() + name);
+            table.camera = ConfigurationSerializer::ReadTableConfigFile(file, nullptr).configuration.archiveSource;
+        });
+        mContext.waitingTables.Add(bank.GetDirectory(), name, std::move(table));
+    }
     for (const CmDirectory& folder : recovered.directoriesToRepair) {
         SmWaitingTable table{.wait = SmTableWait::ForRepair};
         Attempt([&] { table.camera = CmDatabaseStorage::ReadRepairFile(folder); });

@@ -1650,6 +1650,22 @@ TEST_P(Engine, ACameraWhoseDiskCannotBeWrittenIsRecordedElsewhere) {
     EXPECT_EQ(FailureOf([&] { db.Record("Gate", "b", 6, 8); }), "no error");
 }
 
+TEST_P(Engine, AnArchiveWhosePasswordIsLostIsReportedAsHidden) {
+    const std::array<std::string, 2> files{db.GetPath("a") + "/" + ConfigFileName,
+                                           db.GetPath("a") + "/" + ConfigCopyFileName};
+    db.Record("Gate", "a", 0, 2);
+    const std::string backup = ReadText(files[0]);
+    db->Public_EncryptTable("Gate", {"secret", encryption_algorithm_t::Aes, 0});
+    db.Record("Gate", "a", 2, 4);
+    db->Public_EncryptTable("Gate", {});
+    db.Record("Gate", "a", 4, 6);
+    db.Stop();
+    for (const std::string& file : files) WriteText(file, backup);
+    RestartWithoutCache();
+    EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 4, 5));
+    EXPECT_THAT(db->Public_ListBankStatus().at(0).hiddenTables, ElementsAre("Gate"));
+}
+
 TEST_P(Engine, ACameraInTwoBanksStaysLiveWhereItWasRecordedLast) {
     struct SmCase {
         const char* name;

@@ -77,7 +77,7 @@ std::vector<SmBankStatus> CmQueries::ListBankStatus() const {
         for (const auto& each : mContext.waitingTables.GetTables(bank.directory, SmTableWait::ForDisk)) {
             const CmTablePtr played = mContext.tables.FindTable(each.first);
             if (!played || CmDirectory(played->GetParentPath()) != bank.directory)
-                bank.hiddenTables.push_back(each.first);
+                bank.hiddenTables.push_back(each.second.camera.empty() ? each.first : each.second.camera);
         }
     return banks;
 }

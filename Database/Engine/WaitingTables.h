@@ -29,7 +29,7 @@ enum class SmTableWait { ForBank, ForDisk, ForRepair };
 
 struct SmWaitingTable {
     SmTableWait wait = SmTableWait::ForDisk;
-    std::string camera{};                    // Only for a repair. It is empty if the folder does not tell.
+    std::string camera{};                    // Only for an archive or a repair. Empty if the folder does not tell.
     std::shared_ptr<CmTable> open{};         // Only for a table that has lost its name to one of another bank.
     std::shared_ptr<SmRepairInfo> repair{};  // While it is being repaired.
     unsigned failures = 0;                   // So many repairs have failed.
