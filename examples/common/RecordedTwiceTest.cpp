@@ -344,6 +344,25 @@ TEST(RecordedTwice, ASearchLeadsToTheRecordingThatHasTheTime) {
     }
 }
 
+// The clock was a minute ahead for two seconds. What was recorded afterwards is played after that, but lies before it.
+TEST(RecordedTwice, ASearchFindsWhatWasRecordedAfterTheClockWasAhead) {
+    const CmTestServer server;
+    constexpr std::int64_t ahead = 60'000;
+    for (const std::int64_t begin : {std::int64_t{0}, ahead, std::int64_t{5000}})
+        CmTestRecording(server, "gate")
+            .Add(MakeVideoClip({.width = 64, .height = 48, .pictures = 50, .beginTime = ClipBeginTime + begin}));
+    for (const std::string stage : {"video_decoder", "conditional_video_decoder", "key_frames_only_video_decoder"}) {
+        SCOPED_TRACE(stage);
+        CmTestPlayer player(NmExamples::Describe(
+            "source", "zkr", "<" + stage + ">" + server.DescribeSource("<name>gate</name>") + "</" + stage + ">"));
+        const auto getTime = [&] { return player.Get()->GetBeginTimeStamp() - ClipBeginTime; };
+        ASSERT_EQ(player->MoveFirst(), StatusSuccess);
+        while (getTime() < ahead) ASSERT_EQ(player->MoveNext(), StatusSuccess);
+        EXPECT_EQ(player->MoveTo(ClipBeginTime + 6000, MoveToMode::TimeOrBefore), StatusSuccess);
+        EXPECT_EQ(getTime(), 6000);
+    }
+}
+
 // The last recording lies in the gap between the others, and events surround all three.
 TEST(RecordedTwice, EventsLeadToTheRecordingThatIsPlayedNext) {
     const CmTestServer server;

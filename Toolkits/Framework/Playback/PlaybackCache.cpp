@@ -35,6 +35,14 @@ SmPlaybackCacheEntry MakeEntry(std::shared_ptr<ImData> data) {
     entry.goodUntil = CmDeadline::After(OpenEndLifetime);
     entry.next = ReadTime(*data, PropertyKeys::NextBeginTime);
     entry.previous = ReadTime(*data, PropertyKeys::PreviousBeginTime);
+    // Beyond a long interval, only the source knows which record is next in time.
+    const std::int64_t begin = data->GetBeginTimeStamp(), end = data->GetEndTimeStamp();
+    const std::int64_t previousEnd = ReadTime(*data, PropertyKeys::PreviousEndTime);
+    const bool isNextFar = entry.next <= begin || entry.next > end + LongestProvenInterval;
+    const bool isPreviousFar =
+        entry.previous >= begin || (previousEnd != 0 && previousEnd < begin - LongestProvenInterval);
+    if (entry.next != 0 && isNextFar) entry.next = end + 1;
+    if (entry.previous != 0 && isPreviousFar) entry.previous = begin - 1;
     entry.data = std::move(data);
     return entry;
 }
@@ -58,7 +66,7 @@ void CmPlaybackCache::Connect(const std::set<std::string>& requested, std::set<s
                               std::uint64_t timeout) {
     if (mPlayback == nullptr) return mSource->Connect(requested, provided, timeout);
     std::set<std::string> withTimes = requested;
-    withTimes.insert({PropertyKeys::NextBeginTime, PropertyKeys::PreviousBeginTime});
+    withTimes.insert({PropertyKeys::NextBeginTime, PropertyKeys::PreviousBeginTime, PropertyKeys::PreviousEndTime});
     mSource->Connect(withTimes, provided, timeout);
     // A source that is connected already reports nothing new.
     if (provided.empty()) provided = mProvided;
@@ -430,7 +438,7 @@ std::optional<SmMoveTarget> CmPlaybackCache::ChooseTarget() const {
     const bool isForward = mRate > 0;
     for (std::uint64_t itemsAhead = 0; itemsAhead <= LargestItemsAhead; itemsAhead += entry->second.itemCount) {
         const std::int64_t key = isForward ? entry->second.next : entry->second.previous;
-        if (key == 0) break;
+        if (key == 0 || IsBeside(entry->second, key)) break;
         entry = mEntries.find(key);
         if (entry == mEntries.end())
             return SmMoveTarget{key, isForward ? MoveToMode::TimeOrAfter : MoveToMode::TimeOrBefore};

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "Toolkits/Framework/Playback/RecordSearch.h"
+
 namespace NmToolkit {
 namespace {
 
@@ -12,6 +14,11 @@ using Answer = std::optional<SmCachedMove>;
 Answer Found(std::int64_t key) { return SmCachedMove{StatusSuccess, key}; }
 // There is no such record. The position moves to the last one in that direction.
 Answer None(std::int64_t key) { return SmCachedMove{StatusNone, key}; }
+
+bool IsNear(const Entry& entry, std::int64_t time) {
+    return entry.data->GetBeginTimeStamp() - LongestProvenInterval <= time &&
+           time <= entry.data->GetEndTimeStamp() + LongestProvenInterval;
+}
 
 // There is one function for each mode. It returns the result of the move if this record's times prove it.
 Answer AtOrAfter(const Entry& entry, std::int64_t begin, std::int64_t end, std::int64_t time) {
@@ -46,20 +53,22 @@ Answer Before(const Entry& entry, std::int64_t begin, std::int64_t end, std::int
 }
 
 Answer Nearest(const CmPlaybackCacheEntries& entries, std::int64_t time) {
-    const auto& [firstKey, first] = *entries.begin();
-    const auto& [lastKey, last] = *entries.rbegin();
-    if (first.previous == 0 && time <= firstKey) return Found(firstKey);
-    if (last.next == 0 && time >= lastKey) return Found(lastKey);
-    if (time < firstKey || time >= last.next) return std::nullopt;
-    const auto after = entries.upper_bound(time), before = std::prev(after);
-    const std::int64_t end = before->second.data->GetEndTimeStamp();
-    if (time <= end) return Found(before->first);
+    const auto after = entries.upper_bound(time);
+    if (after == entries.begin())
+        return after->second.previous == 0 && IsNear(after->second, time) ? Found(after->first) : std::nullopt;
+    const auto& [key, before] = *std::prev(after);
+    const std::int64_t end = before.data->GetEndTimeStamp();
+    if (time <= end || (before.next == 0 && IsNear(before, time))) return Found(key);
     // The time is between two records. They give the result only if there is no third one between them.
-    if (after == entries.end() || before->second.next != after->first) return std::nullopt;
-    return Found(time - end <= after->first - time ? before->first : after->first);
+    if (after == entries.end() || before.next != after->first) return std::nullopt;
+    return Found(time - end <= after->first - time ? key : after->first);
 }
 
 }  // namespace
+
+bool IsBeside(const Entry& entry, std::int64_t neighbour) {
+    return neighbour == entry.data->GetBeginTimeStamp() - 1 || neighbour == entry.data->GetEndTimeStamp() + 1;
+}
 
 std::optional<SmCachedMove> FindCachedMove(const CmPlaybackCacheEntries& entries, std::int64_t time, MoveToMode mode) {
     if (entries.empty()) return std::nullopt;
@@ -82,14 +91,17 @@ std::optional<SmCachedMove> FindCachedMove(const CmPlaybackCacheEntries& entries
         default:
             return std::nullopt;
     }
-    for (const auto& [key, entry] : entries)
-        if (const Answer answer = rule(entry, entry.data->GetBeginTimeStamp(), entry.data->GetEndTimeStamp(), time))
-            return answer;
+    for (const auto& [key, entry] : entries) {
+        if (!IsNear(entry, time)) continue;
+        const Answer answer = rule(entry, key, entry.data->GetEndTimeStamp(), time);
+        if (answer && !IsBeside(entry, answer->key)) return answer;
+    }
     return std::nullopt;
 }
 
 SmMoveTarget AdjustMoveTarget(const CmPlaybackCacheEntries& entries, std::int64_t time, MoveToMode mode) {
     for (const auto& [key, entry] : entries) {
+        if (!IsNear(entry, time)) continue;
         if (mode == MoveToMode::TimeBefore) {
             // A record that covers the time does not count as before it.
             if (entry.previous < time && time <= std::max(key, entry.data->GetEndTimeStamp()))

@@ -1,7 +1,8 @@
 // The records in a playback cache, and the queries that can be resolved from them without the source.
 //
-// Each record stores the begin times of its neighbours in the recording. Two records are chained if one names the other
-// as its neighbour. A query succeeds only if those times prove that no other record lies in between.
+// Each record stores the begin times of its neighbours in the order of playing. Two records are chained if one names
+// the other as its neighbour. A query succeeds only if those times prove that no other record lies in between. A long
+// interval proves nothing, because a recording from before or after a wrong clock was corrected may lie in it.
 //
 // Times are milliseconds since 1970, and a neighbour time of 0 means that none is known. Not thread-safe.
 #pragma once
@@ -21,9 +22,14 @@ struct SmPlaybackCacheEntry {
     std::uint64_t itemCount = 1;  // For a group of pictures, the number of its items.
     std::uint64_t readCount = 0;
     NmThread::CmDeadline goodUntil = NmThread::CmDeadline::Never();  // Applies if a neighbour is unknown.
-    std::int64_t next = 0, previous = 0;                             // The begin times of the neighbours.
+    // The begin times of the neighbours. Beyond a long interval, the milliseconds beside this record, from which the
+    // source has to search.
+    std::int64_t next = 0, previous = 0;
     std::shared_ptr<ImData> data;
 };
+
+// Returns whether a neighbour time is such a millisecond, and not that of a record.
+bool IsBeside(const SmPlaybackCacheEntry& entry, std::int64_t neighbour);
 
 // Keyed by the begin time of the data.
 using CmPlaybackCacheEntries = std::map<std::int64_t, SmPlaybackCacheEntry>;

@@ -274,6 +274,29 @@ TEST(PlaybackCache, StepsPastRecordsWithTheSameTime) {
     EXPECT_EQ(Current(cache), 200);
 }
 
+// The camera's clock was ahead for one record. That one is played before those that followed it.
+TEST(PlaybackCache, FindsWhatWasRecordedAfterAClockWasAhead) {
+    constexpr std::int64_t ahead = 3'600'000;
+    CmRecordedSource source({{5000}, {6000}, {ahead}, {9000}, {10000}});
+    CmPlaybackCache cache(&source);
+    cache.MoveFirst();
+    for (const std::int64_t expected : {6000, 9000, 10000}) {
+        EXPECT_EQ(cache.MoveTo(Current(cache), MoveToMode::TimeAfter), StatusSuccess);
+        EXPECT_EQ(Current(cache), expected);
+    }
+    EXPECT_EQ(cache.MoveTo(ahead, MoveToMode::Time), StatusSuccess);
+    for (const std::int64_t expected : {10000, 9000, 6000, 5000}) {
+        EXPECT_EQ(cache.MoveTo(Current(cache), MoveToMode::TimeBefore), StatusSuccess);
+        EXPECT_EQ(Current(cache), expected);
+    }
+    for (const std::int64_t start : {std::int64_t{6000}, ahead, std::int64_t{10000}})
+        for (const std::int64_t time : {std::int64_t{5000}, std::int64_t{9000}, ahead}) {
+            cache.MoveTo(start, MoveToMode::Time);
+            cache.MoveTo(time + 100, MoveToMode::TimeOrBefore);
+            EXPECT_EQ(Current(cache), time) << "from " << start;
+        }
+}
+
 TEST(PlaybackCache, KeepsTheCurrentRecordWhenThereIsNoNextOne) {
     CmRecordedSource source(Singles(1));
     CmPlaybackCache cache(&source);

@@ -11,6 +11,10 @@
 
 namespace NmToolkit {
 
+// In milliseconds. In a longer interval between two records that are played one after the other, there may be others: a
+// camera's clock was wrong for a while, and what it recorded before or afterwards is played at another place.
+inline constexpr std::int64_t LongestProvenInterval = 2000;
+
 // Where to continue from a record that cannot be delivered. Anywhere tries the later records first.
 enum class SmSearch { Forward, Backward, Anywhere, Nowhere };
 

@@ -25,10 +25,11 @@ namespace NmTesting {
 // The begin times of a record's frames. A group of pictures has several.
 using CmFrames = std::vector<std::int64_t>;
 
+// The previous record counts as one with a single frame.
 inline std::unique_ptr<NmToolkit::ImPropertySet> Neighbours(std::int64_t previous, std::int64_t next) {
     auto properties = std::make_unique<NmToolkit::CmPropertySet>();
-    if (previous != 0)
-        properties->SetProperty(NmToolkit::PropertyKeys::PreviousBeginTime, new NmToolkit::CmUTCTimeProperty(previous));
+    for (const char* name : {NmToolkit::PropertyKeys::PreviousBeginTime, NmToolkit::PropertyKeys::PreviousEndTime})
+        if (previous != 0) properties->SetProperty(name, new NmToolkit::CmUTCTimeProperty(previous));
     if (next != 0)
         properties->SetProperty(NmToolkit::PropertyKeys::NextBeginTime, new NmToolkit::CmUTCTimeProperty(next));
     return properties;
@@ -56,7 +57,7 @@ class CmRecordedSource : public NmToolkit::ImPlaybackSourceToolkit {
 public:
     explicit CmRecordedSource(std::vector<CmFrames> recording) : records(std::move(recording)) {}
 
-    std::vector<CmFrames> records;  // In order, without overlaps.
+    std::vector<CmFrames> records;  // In the order of playing, without overlaps.
     std::set<std::string> provides{NmToolkit::PropertyKeys::NextBeginTime, NmToolkit::PropertyKeys::PreviousBeginTime};
     std::function<void()> duringMove;  // Called within each move.
     bool failsToRead = false;          // Affects GetData, but not the moves.
@@ -99,20 +100,21 @@ public:
     // Returns the index of the record that MoveTo must find, or -1 if there is none. It compares all records.
     int Find(std::int64_t time, NmToolkit::MoveToMode mode) const {
         using NmToolkit::MoveToMode;
+        const bool isForward = mode == MoveToMode::TimeAfter || mode == MoveToMode::TimeOrAfter;
         int found = -1;
         std::int64_t best = 0;
         for (int i = 0; i < Count(); ++i) {
             const std::int64_t begin = records[static_cast<std::size_t>(i)].front();
             const std::int64_t end = records[static_cast<std::size_t>(i)].back();
             const std::int64_t distance = time < begin ? begin - time : time > end ? time - end : 0;
-            const bool isFirst = found < 0;
-            if ((mode == MoveToMode::Time && (isFirst || distance < best)) ||
-                (mode == MoveToMode::TimeBefore && end < time) || (mode == MoveToMode::TimeOrBefore && begin <= time) ||
-                (mode == MoveToMode::TimeAfter && isFirst && begin > time) ||
-                (mode == MoveToMode::TimeOrAfter && isFirst && end >= time)) {
-                found = i;
-                best = distance;
-            }
+            const bool suits = mode == MoveToMode::Time || (mode == MoveToMode::TimeBefore && end < time) ||
+                               (mode == MoveToMode::TimeOrBefore && begin <= time) ||
+                               (mode == MoveToMode::TimeAfter && begin > time) ||
+                               (mode == MoveToMode::TimeOrAfter && end >= time);
+            const std::int64_t rank = mode == MoveToMode::Time ? distance : isForward ? begin : -begin;
+            if (!suits || (found >= 0 && rank >= best)) continue;
+            found = i;
+            best = rank;
         }
         return found;
     }

@@ -160,7 +160,8 @@ SmMove CmCache::FindStep(const SmMove& search) {
             !FetchFromSource(SmSearch::Backward, record) || !record)
             return search;
         mRecords = {record};
-        if (!isForward && !Spans(*record, start)) return {SmMove::SmKind::To, start, MoveToMode::TimeOrBefore};
+        if (!Spans(*record, start))
+            return isForward ? search : SmMove{SmMove::SmKind::To, start, MoveToMode::TimeOrBefore};
         start = record->GetBeginTimeStamp();
     }
     if (mSourcePosition != start && mSource.MoveTo(start, MoveToMode::TimeOrBefore) != StatusSuccess) return search;
@@ -209,6 +210,9 @@ CmRecordPtr CmCache::FindInMemory(std::int64_t time, MoveToMode mode) const {
 
     const CmRecordPtr& atOrBefore = *(later - 1);
     const bool isAtBegin = atOrBefore->GetBeginTimeStamp() == time, isInside = Spans(*atOrBefore, time);
+    if (!isInside && after && time + 1 < after->GetBeginTimeStamp() &&
+        after->GetBeginTimeStamp() - atOrBefore->GetEndTimeStamp() > LongestProvenInterval)
+        return nullptr;
     switch (mode) {
         case MoveToMode::TimeAfter:
             return after;
