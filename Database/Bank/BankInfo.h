@@ -36,6 +36,7 @@ struct SmBankStatus {
     // Some of their recordings in this bank cannot be played: the camera is recorded in another one, or an archive
     // cannot be opened. Not sent.
     std::vector<std::string> hiddenTables = {};
+    std::uint64_t absences = 0;  // How often it has gone out of use since the start. Not sent.
 };
 
 }  // namespace NmDatabase

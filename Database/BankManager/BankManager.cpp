@@ -244,7 +244,8 @@ std::vector<SmBankStatus> CmBankManager::GetBankStatusList() const {
                         .alternateId = record.bank->GetName(),
                         .opening = !isComplete,
                         .available = isComplete,
-                        .attemptEnded = isComplete});
+                        .attemptEnded = isComplete,
+                        .absences = record.absences});
     }
     for (const SmRecord& record : mRecords)
         if (record.IsUnavailable())
@@ -252,7 +253,8 @@ std::vector<SmBankStatus> CmBankManager::GetBankStatusList() const {
                             .alternateId = record.info.alternateId,
                             .opening = !record.wasTried,
                             .hasError = !record.error.empty(),
-                            .attemptEnded = record.wasTried});
+                            .attemptEnded = record.wasTried,
+                            .absences = record.absences});
     return list;
 }
 
@@ -335,6 +337,8 @@ ImStorageBank* CmBankManager::BeginRemoval(const CmDirectory& directory, SmBankS
     if (record.opening != nullptr) record.opening->RequestStop();
     if (record.state == SmBankState::Opening) record.state = SmBankState::Leaving;
     if (!record.IsInUse()) return nullptr;
+    // A source adds a bank of its own for reading, and removes it when it disconnects.
+    if (next == SmBankState::Unavailable || !record.info.readOnly) ++record.absences;
     record.state = SmBankState::Leaving;
     return mRemovedBanks.emplace_back(std::move(record.bank)).get();
 }

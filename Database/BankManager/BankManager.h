@@ -188,6 +188,7 @@ private:
         bool wasTried = false;
         std::string error{};  // What the last attempt to open it said.
         bool wasInUse = false;
+        std::uint64_t absences = 0;
         bool isInDocument = false;
         bool isSilent = false;
         std::string givenPath{};

@@ -190,8 +190,8 @@ bool CmMKVExportToolkit::IsContinued(const SmRecording& recording, const SmRecor
 
 std::unique_ptr<ImData> CmMKVExportToolkit::FindLosses() {
     const CmPassedRecords lost;
-    mFound.missingBanks.merge(
-        mSources.FindLosses(mSourceDescriptions, GetSlice(mSpan), [this] { return mBreakRequested || IsRunEnded(); }));
+    mSources.FindLosses(
+        mSourceDescriptions, GetSlice(mSpan), [this] { return mBreakRequested || IsRunEnded(); }, mFound);
     return mFound.MakeExportResult(lost.Describe(GetSlice(mSpan)));
 }
 

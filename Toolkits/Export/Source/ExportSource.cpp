@@ -37,22 +37,23 @@ void CmExportSourceFactory::Update(const ConfigurationList& settings) {
     ++mUpdateCount;
 }
 
-std::set<std::string> CmExportSourceFactory::FindLosses(const std::vector<std::string>& sources,
-                                                        const CmTimeSlice& span,
-                                                        const std::function<bool()>& isCancelled) {
+void CmExportSourceFactory::FindLosses(const std::vector<std::string>& sources, const CmTimeSlice& span,
+                                       const std::function<bool()>& isCancelled, SmFoundRuns& found) {
     std::map<CmTimeStamp, CmTimeSlice> unfinished;
     {
         const NmThread::CmScopedCriticalSectionLock lock(mSection);
         unfinished.swap(mUnfinished);
     }
     std::erase_if(unfinished, [&](const auto& each) { return !each.second.Overlaps(span); });
-    if (unfinished.empty() || isCancelled()) return {};
-    const SmFoundRuns left = FindRecordingRuns(sources, span, isCancelled);
+    if (unfinished.empty() || isCancelled()) return;
+    SmFoundRuns left = FindRecordingRuns(sources, span, isCancelled);
+    // The tables of a bank that was away for a moment are there again, but the sources have passed them over.
+    if (left.absences != found.absences) left.runs.clear();
     for (const SmRecordingRun& run : left.runs)
         for (const auto& source : run.tables)
             for (const SmRecordedTable& each : source.second) unfinished.erase(each.recorded);
     for (const auto& each : unfinished) CmPassedRecords::Note(CmUnreadableRecordError(each.second, "It is gone."));
-    return left.missingBanks;
+    found.missingBanks.merge(left.missingBanks);
 }
 
 ImPlaybackSourceToolkit* CmExportSourceFactory::Create(const std::string& description) {

@@ -40,10 +40,11 @@ public:
     // Each source gets the update before its next call, and each later one before it connects. A source that refuses it
     // goes on as before: it may be meant for another track, and the host's call has long returned.
     void Update(const ConfigurationList& settings);
-    // Call this at the end of an export. If a table was deleted before the sources had read it to its end, or its disk
-    // is away, its time is noted as a passed record. Returns the banks that are missing now, if that has been asked.
-    std::set<std::string> FindLosses(const std::vector<std::string>& sources, const NmTimeStamp::CmTimeSlice& span,
-                                     const std::function<bool()>& isCancelled);
+    // Call this at the end of an export, with what was found at its start. If a table was deleted before the sources
+    // had read it to its end, or its disk is or was away, its time is noted as a passed record. Adds the banks that are
+    // missing now, if that has been asked.
+    void FindLosses(const std::vector<std::string>& sources, const NmTimeStamp::CmTimeSlice& span,
+                    const std::function<bool()>& isCancelled, SmFoundRuns& found);
 
 private:
     friend class CmExportSource;

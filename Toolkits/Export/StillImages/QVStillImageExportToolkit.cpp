@@ -119,7 +119,7 @@ bool CmQVStillImageExportToolkit::ExportImages(SmJob& job, std::unique_ptr<ImDat
     }
     if (!hasWritten) RequireNoVideo(job, isStopped);
     const CmPassedRecords lost;
-    found.missingBanks.merge(mSources.FindLosses({job.source}, span, isStopped));
+    mSources.FindLosses({job.source}, span, isStopped, found);
     result = found.MakeExportResult(lost.Describe(span));
     return hasWritten;
 }

@@ -351,7 +351,10 @@ TEST_F(StorageExport, WaitsForTheRepairAfterACrash) {
     EXPECT_EQ(CmTestPlayer(Export({source}).text).PlayAll(), MakePictures(0, 60));
 }
 
-TEST_F(StorageExport, NamesWhatWasDeletedBeforeItWasRead) {
+class StorageExportWithLoss : public StorageExport, public testing::WithParamInterface<bool> {};
+
+TEST_P(StorageExportWithLoss, NamesWhatItHasPassedOver) {
+    const bool bankReturns = GetParam();  // Otherwise its archives are deleted.
     const CmTestServer server;
     CmStorageConnection connection(server.GetServer());
     std::vector<std::string> archives;
@@ -367,19 +370,26 @@ TEST_F(StorageExport, NamesWhatWasDeletedBeforeItWasRead) {
     const CmTimeSlice span{CmTimeStamp(TimeOf(0)), CmTimeStamp(TimeOf(32))};
     const SmRunControl control{[] { return false; }, {}};
     CmExportSourceFactory factory;
-    CmExportReader reader(factory, source, FindRecordingRuns({source}, span, control.isCancelled).runs, control, "");
+    SmFoundRuns found = FindRecordingRuns({source}, span, control.isCancelled);
+    CmExportReader reader(factory, source, found.runs, control, "");
     ASSERT_TRUE(reader.Connect({}) && reader.MoveTo(TimeOf(0), TimeOf(32)));
     for (const int first : {0, 5, 10}) ASSERT_EQ(reader.Read(TimeOf(32))->data->GetBeginTimeStamp(), TimeOf(first));
-    for (const int archive : {0, 1, 2}) connection->DeleteTable(archives[archive], SmSelectTables::Table);
+    if (bankReturns)
+        connection->RemoveBank(server.GetBank(), SmBankFiles::Keep);
+    else
+        for (const int archive : {0, 1, 2}) connection->DeleteTable(archives[archive], SmSelectTables::Table);
     while (reader.Read(TimeOf(32))) {
     }
-    factory.FindLosses({source}, span, control.isCancelled);
+    if (bankReturns) connection->AddBank({.path = server.GetBank(), .alternateId = {}, .password = {}});
+    factory.FindLosses({source}, span, control.isCancelled, found);
     const auto describe = [](int first, int last) {
         return CmTimeStamp(TimeOf(first)).GetAsRFC3339String(true) + "/" +
                CmTimeStamp(TimeOf(last)).GetAsRFC3339String(true);
     };
-    EXPECT_EQ(reader.GetPassedRecords().Describe(span), describe(10, 19) + " " + describe(20, 29));
+    EXPECT_EQ(reader.GetPassedRecords().Describe(span),
+              describe(10, 19) + " " + describe(20, 29) + (bankReturns ? " " + describe(30, 39) : ""));
 }
+INSTANTIATE_TEST_SUITE_P(OfABankThatReturns, StorageExportWithLoss, testing::Bool());
 
 TEST_F(StorageExport, TamperingWithAStoredTableShows) {
     const CmTestServer server;

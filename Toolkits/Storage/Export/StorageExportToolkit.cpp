@@ -100,7 +100,7 @@ std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, SmFou
         writer.BeginRun();
         copied = CopySpan(reader, writer, settings, control) || copied;
     }
-    found.missingBanks.merge(mExportSources.FindLosses({settings.source}, settings.span, control.isCancelled));
+    mExportSources.FindLosses({settings.source}, settings.span, control.isCancelled, found);
     RequireWholeRecords(reader, settings);
     const SmStop stop = mStop;
     writer.Close(stop == SmStop::DeleteTable ? SmTableFate::Delete : SmTableFate::Keep);

@@ -29,7 +29,7 @@ constexpr auto LongestWait = NmTimeStamp::CmTimeSpan::FromMinutes(1);
 
 // Returns the tables that a description's storage source plays, as CmQVKStorageSourceToolkit::GetRecordedTables does.
 std::vector<SmNamedTable> FindTables(const std::string& description, const std::function<bool()>& isCancelled,
-                                     std::set<std::string>& missingBanks) {
+                                     SmFoundRuns& found) {
     const auto document = NmXerces::CmXmlWrapper::LoadXml(description);
     const auto settings = document->SelectSingleNode(StorageSource);
     if (!settings) return {};
@@ -43,7 +43,9 @@ std::vector<SmNamedTable> FindTables(const std::string& description, const std::
                 "The database is still repairing a part of this recording after a crash.");
         std::this_thread::sleep_for(PollInterval);
     }
-    missingBanks.merge(source.GetMissingBanks());
+    SmSourceBanks banks = source.GetBanks();
+    found.missingBanks.merge(banks.missing);
+    found.absences += banks.absences;
     return tables.value_or(std::vector<SmNamedTable>());
 }
 
@@ -81,7 +83,7 @@ SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmT
     std::map<CmKey, CmTimeStamp> liveAges;  // A live table is played last, even if an archive is newer.
     SmFoundRuns found;
     for (std::size_t source = 0; source < sources.size(); ++source)
-        for (const SmNamedTable& each : FindTables(sources[source], isCancelled, found.missingBanks)) {
+        for (const SmNamedTable& each : FindTables(sources[source], isCancelled, found)) {
             tables.insert({each.table.recorded, {{source, each.name}, each.table}});
             begins[{source, each.name}].insert(each.table.slice.GetBegin());
             liveAges[{source, each.name}] = each.table.recorded;

@@ -43,6 +43,7 @@ struct SmFoundRuns {
     std::vector<SmRecordingRun> runs;
     // The server cannot read these banks at the moment, so nobody knows what they hold of the recordings.
     std::set<std::string> missingBanks;
+    std::uint64_t absences = 0;  // Another number means that a bank has been away since.
 };
 
 // Returns the runs with records in the span, in the order in which they were recorded. The sources are those of one

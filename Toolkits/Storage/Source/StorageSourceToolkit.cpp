@@ -73,14 +73,15 @@ public:
         return tables;
     }
 
-    std::set<std::string> GetMissingBanks() {
-        std::set<std::string> paths;
+    SmSourceBanks GetBanks() {
+        SmSourceBanks banks;
         for (const SmBankStatus& bank : (*mConnection)->GetSession().ListBankStatus()) {
             const bool isHidden = std::ranges::find_first_of(mSettings.tableNames, bank.hiddenTables,
                                                              NmCommon::EqualsNoCase) != mSettings.tableNames.end();
-            if (!bank.available || isHidden) paths.insert(bank.directory.GetPath());
+            if (!bank.available || isHidden) banks.missing.insert(bank.directory.GetPath());
+            banks.absences += bank.absences;
         }
-        return paths;
+        return banks;
     }
 
     void LookForMissingTables() {
@@ -287,9 +288,9 @@ std::optional<std::vector<SmNamedTable>> CmQVKStorageSourceToolkit::GetRecordedT
     return GetPlayback().GetRecordedTables();
 }
 
-std::set<std::string> CmQVKStorageSourceToolkit::GetMissingBanks() {
+SmSourceBanks CmQVKStorageSourceToolkit::GetBanks() {
     const CmScopedCriticalSectionLock lock(mLock);
-    return GetPlayback().GetMissingBanks();
+    return GetPlayback().GetBanks();
 }
 
 // --- Playback ---

@@ -33,6 +33,11 @@ struct SmNamedTable {
     NmDatabase::SmRecordedTable table;
 };
 
+struct SmSourceBanks {
+    std::set<std::string> missing;  // The paths of those that the server wants but cannot read at the moment.
+    std::uint64_t absences = 0;     // How often one of them has been away since the server's start.
+};
+
 class CmQVKStorageSourceToolkit final : public ImPlaybackSourceToolkit {
 public:
     explicit CmQVKStorageSourceToolkit(std::string description);
@@ -50,8 +55,8 @@ public:
     // they were recorded, but the live table is the last one. Returns nothing while one of them waits for its repair
     // after a crash. The source must be connected.
     std::optional<std::vector<SmNamedTable>> GetRecordedTables();
-    // Returns the paths of the banks that the server wants but cannot read at the moment. The source must be connected.
-    std::set<std::string> GetMissingBanks();
+    // The source must be connected.
+    SmSourceBanks GetBanks();
 
     std::uint32_t MoveFirst() override;
     std::uint32_t MoveLast() override;
