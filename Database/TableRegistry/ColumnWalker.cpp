@@ -118,8 +118,8 @@ bool CmColumnWalker::SeekInCurrentTable(CmTimeStamp time, SmMoveMode mode) {
     const bool wasSplit = mHandle.table.get() == &mTimeLine.liveTable && mTimeLine.liveTable.GetRecordingTime() != mAge;
     if (!isCurrent || wasSplit || IsStateColumn(mKind)) return false;
     const bool isFound = MoveInTable([&](CmReadCursor& cursor) {
-        return cursor.GetTimeSliceOfFirstRecord().GetBegin() <= time &&
-               time < cursor.GetTimeSliceOfLastRecord().GetEnd() && cursor.MoveTo(time, mode);
+        const CmTimeSlice covered = mHandle.column->GetColumnTimeSlice();
+        return covered.GetBegin() <= time && time < covered.GetEnd() && cursor.MoveTo(time, mode);
     });
     return isFound && GetDistance(mPiece.slice, time) <= LongestDistance;
 }
