@@ -76,11 +76,13 @@ CmTablePtr CmMissingTables::FindStandIn(const std::string& name) const {
 }
 
 CmTablePtr CmMissingTables::MakeStandIn(const std::string& name) const {
-    // It needs the columns that are to be played.
+    // It needs the columns that are to be played. A table has none before it is opened.
     CmNameSet columns = CmTableLifeCycle::GetStandardColumnIds(SmColumnSet::Standard);
     if (const std::list<std::string> archives = mContext.archiveMap.GetArchivesOfTable(name); !archives.empty())
-        if (const CmTablePtr newest = mContext.tables.FindTable(archives.back()))
+        Attempt([&] {
+            const CmTableLease newest(mContext.tables, archives.back());
             for (const std::string& column : newest->GetColumnNames()) columns.insert(column);
+        });
     SmTableBankCacheInformation settings{name, 0, {}, {}};
     for (const std::string& column : columns) settings.columns.push_back({.name = column});
 

@@ -272,6 +272,7 @@ TEST_F(StorageSource, PlaysTwoTablesOfWhichOneIsMissing) {
 
 // The disk with the live table is away, or the archives' disk was lent to somebody.
 TEST_F(StorageSource, PlaysArchivesWithoutTheirLiveTableAndLeavesNothingBehind) {
+    CmTestRecording(mServer, "gate", CmTestRecording::Signed);
     RecordTwoSequences();
     const CmTemporaryFolder bank, temporary;
     CmStorageConnection().AddBank({.path = bank.GetPath(), .alternateId = {}, .password = {}});
@@ -282,6 +283,8 @@ TEST_F(StorageSource, PlaysArchivesWithoutTheirLiveTableAndLeavesNothingBehind) 
     const std::string restored = previous != nullptr ? previous : "/tmp";
     ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
     EXPECT_EQ(CmTestPlayer(DescribeBankSource(bank.GetPath(), "gate")).PlayAll(), MakePictures(0, 10));
+    EXPECT_THAT(CmTestPlayer(DescribeBankSource(bank.GetPath(), "gate"), {RecordedSignatures}).provided,
+                ElementsAre(RecordedSignatures));
     {
         CmStorageConnection administrator(mServer.GetServer());
         administrator->SetStickers({});
