@@ -140,6 +140,23 @@ TEST_F(StorageSource, FindsMotionAndSequencesOfTheRecordingThatItPlays) {
     for (const int begin : {2, 0, -1}) EXPECT_EQ(player.At(player->MovePreviousSequence()), begin);
 }
 
+// The rest of a sequence begins with the last picture of the archive that was deleted.
+TEST_F(StorageSource, FindsTheRestOfASequenceAfterAnArchiveWasDeleted) {
+    CmTestRecording recording(mServer, "gate");
+    CmStorageConnection server(mServer.GetServer());
+    server->SetStickers({});
+    std::vector<std::string> archives;
+    for (const int begin : {0, 50, 100, 150}) {
+        recording.Add(MakePictures(begin, begin + 50));
+        archives.push_back(server->CreateLocalArchive("gate", {}));
+    }
+    server->DeleteTable(archives[1], SmSelectTables::Table);
+    CmTestPlayer player(mServer.DescribeSource(Gate));
+    player->MoveLast();
+    for (const int begin : {100, 0, -1}) EXPECT_EQ(player.At(player->MovePreviousSequence()), begin);
+    EXPECT_EQ(player.At(player->MoveNextSequence()), 100);
+}
+
 TEST_F(StorageSource, DeliversMotionLevelGrids) {
     const std::vector<std::uint8_t> grid{0x30, 0x75, 0x6C, 0x6D, 2, 0, 0, 0, 1, 0, 0, 0, 64, 0, 0,
                                          0,    32,   0,    0,    0, 0, 0, 0, 0, 1, 0, 0, 0,  5, 9};

@@ -332,12 +332,22 @@ std::uint32_t CmQVKStorageSourceToolkit::MovePrevious() {
     return Move([](auto& cursor, auto& reader) { return cursor.MovePrevious(reader.GetPrimaryColumnId()); });
 }
 
+// Where the archive before a sequence was deleted, the rest of it begins with that archive's last picture. So this goes
+// on to the first record.
+template <class Step>
+std::uint32_t CmQVKStorageSourceToolkit::MoveToSequence(const Step& step) {
+    return Move([&](auto& cursor, auto& reader) {
+        return step(cursor, reader.GetSequenceColumnId()) &&
+               cursor.MoveTo(reader.GetPrimaryColumnId(), cursor.GetCurrentTimeStamp(), SmMoveMode::AtOrAfter);
+    });
+}
+
 std::uint32_t CmQVKStorageSourceToolkit::MoveNextSequence() {
-    return Move([](auto& cursor, auto& reader) { return cursor.MoveNext(reader.GetSequenceColumnId()); });
+    return MoveToSequence([](auto& cursor, auto column) { return cursor.MoveNext(column); });
 }
 
 std::uint32_t CmQVKStorageSourceToolkit::MovePreviousSequence() {
-    return Move([](auto& cursor, auto& reader) { return cursor.MovePrevious(reader.GetSequenceColumnId()); });
+    return MoveToSequence([](auto& cursor, auto column) { return cursor.MovePrevious(column); });
 }
 
 std::uint32_t CmQVKStorageSourceToolkit::MoveTo(std::int64_t time, MoveToMode mode) {

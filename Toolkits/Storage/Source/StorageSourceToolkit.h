@@ -75,6 +75,8 @@ private:
     CmPlayback& GetPlayback() NM_REQUIRES(mLock);
     template <class Step>
     std::uint32_t Move(const Step& step);
+    template <class Step>
+    std::uint32_t MoveToSequence(const Step& step);
 
     const std::string mDescription;
     CmToolkitFactory mFactory;
