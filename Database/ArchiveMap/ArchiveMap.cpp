@@ -18,6 +18,10 @@ namespace {
 // Work on all archives of a bank gives the lock back after so many of them, which take less than a millisecond.
 constexpr std::size_t ArchivesInPortion = 500;
 
+// An archive that lies further ahead of the clock, or whose age differs more from its noted arrival, tells that the
+// clock is or was behind, as after a start without a battery. So its age is right.
+constexpr CmTimeSpan MostClockWasAhead = CmTimeSpan::FromDays(60);
+
 SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTable>& table,
                         const CmTable::CmColumnSummaries& summaries) {
     SmArchiveTable archive;
@@ -34,7 +38,9 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
             archive.AddColumn(
                 {name, summary.firstRecord, summary.firstMetaData, summary.lastRecord, summary.lastMetaData});
     archive.recordingTime = table->GetRecordingTime();
-    archive.arrivalTime = table->FindArrivalTime().value_or(archive.recordingTime);
+    const std::optional<CmTimeStamp> arrival = table->FindArrivalTime();
+    const bool isPlausible = arrival && archive.recordingTime - *arrival <= MostClockWasAhead;
+    archive.arrivalTime = isPlausible ? *arrival : archive.recordingTime;
     return archive;
 }
 
@@ -137,13 +143,11 @@ void CmArchiveMap::AddToOrder(SmBankArchives& bank, SmMappedArchive& archive) {
     archive.period = GetPeriod(archive);
     archive.placeByArrival = bank.byArrival.emplace(archive.arrivalTime, &archive);
     archive.placeByAge = bank.byAge.emplace(archive.period.GetBegin(), &archive);
-    if (archive.IsAgeAhead()) archive.placeAhead = bank.ahead.emplace(archive.recordingTime, &archive);
 }
 
 void CmArchiveMap::RemoveFromOrder(SmBankArchives& bank, const SmMappedArchive& archive) {
     bank.byArrival.erase(archive.placeByArrival);
     bank.byAge.erase(archive.placeByAge);
-    if (archive.IsAgeAhead()) bank.ahead.erase(archive.placeAhead);
 }
 
 bool CmArchiveMap::FollowClock(const ImStorageBank* bank) const {
@@ -152,22 +156,16 @@ bool CmArchiveMap::FollowClock(const ImStorageBank* bank) const {
     if (found == mBanks.end()) return true;
     SmBankArchives& archives = found->second;
     const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-    std::size_t left = ArchivesInPortion;
-    const auto move = [&](SmMappedArchive& archive, CmTimeStamp arrivalTime) {
-        RemoveFromOrder(archives, archive);
-        archive.arrivalTime = arrivalTime;
-        AddToOrder(archives, archive);
-        --left;
-    };
-    // If the clock was behind for a while, the ages were right.
-    while (left != 0 && !archives.ahead.empty() && archives.ahead.begin()->first <= now)
-        move(*archives.ahead.begin()->second, archives.ahead.begin()->first);
-    // Only its records tell when it arrived. Those whose clock was also ahead keep their order.
-    for (auto next = archives.byArrival.upper_bound(now); left != 0 && next != archives.byArrival.end();) {
+    auto next = archives.byArrival.upper_bound(now);
+    const auto end = archives.byArrival.upper_bound(now + MostClockWasAhead);
+    for (std::size_t i = 0; i < ArchivesInPortion && next != end; ++i) {
         SmMappedArchive& archive = *next++->second;
-        move(archive, std::min(archive.slice.GetEnd(), now));
+        RemoveFromOrder(archives, archive);
+        // Only its records tell when it arrived. Those whose clock was also ahead keep their order.
+        archive.arrivalTime = std::min(archive.slice.GetEnd(), now);
+        AddToOrder(archives, archive);
     }
-    return left != 0;
+    return next == end;
 }
 
 void CmArchiveMap::RemoveArchiveTable(const std::string& liveName, const std::string& name) {

@@ -189,12 +189,10 @@ private:
     using CmArchiveOrder = std::multimap<CmTimeStamp, SmMappedArchive*>;
     struct SmBankArchives {
         CmArchiveOrder byArrival, byAge;
-        CmArchiveOrder ahead;  // Those with IsAgeAhead, by their age.
     };
     struct SmMappedArchive : SmArchiveTable {
         NmTimeStamp::CmTimeSlice period;  // See SmArchiveTableInfo.
-        CmArchiveOrder::iterator placeByArrival, placeByAge, placeAhead;
-        bool IsAgeAhead() const { return arrivalTime < recordingTime; }
+        CmArchiveOrder::iterator placeByArrival, placeByAge;
     };
     struct CmTableArchiveMap {
         CmNameMap<SmMappedArchive> archives;  // Those with data.
@@ -218,7 +216,7 @@ private:
     static void AddToOrder(SmBankArchives& bank, SmMappedArchive& archive);
     static void RemoveFromOrder(SmBankArchives& bank, const SmMappedArchive& archive);
     // Call this before archives are chosen. It puts those of the bank that arrived before the server's clock was set
-    // back where they belong, until the clock reaches their age. Returns false if there may be more of them.
+    // back where they belong. Returns false if there may be more of them.
     bool FollowClock(const ImStorageBank* bank) const;
     // These return an empty object for an unknown name or bank.
     const CmTableArchiveMap& FindLiveTable(const std::string& liveName) const NM_REQUIRES(mLock);

@@ -2519,13 +2519,41 @@ TEST_P(Engine, AfterAClockWasBehindNothingIsDeletedEarly) {
         db.Split(camera);
         clock.SetWallTime(TimeOfRecord(-years));
         if (camera == "restarted") Restart();
-        db.Record(camera, "a", 5, 10);
+        db.Record(camera, "a", 5, 7);
+        db.Record(camera, "a", 7, 10);  // Its table is split after the clock has been corrected.
+        EXPECT_EQ(readAfterTheCheck(-years), Numbers(0, 10));
+        EXPECT_EQ(readAfterTheCheck(10), Numbers(0, 10));
         db.Split(camera);
-        for (const int second : {-years, 10, 20 * minute, 50 * minute})
-            EXPECT_EQ(readAfterTheCheck(second), Numbers(0, 10)) << second;
+        EXPECT_EQ(readAfterTheCheck(20 * minute), Numbers(0, 10));
+        if (camera == "restarted") Restart();
+        EXPECT_EQ(readAfterTheCheck(50 * minute), Numbers(0, 10));
         readAfterTheCheck(100 * minute);
         EXPECT_THAT(readAfterTheCheck(150 * minute), IsEmpty());
     }
+}
+
+TEST_P(Engine, WhileAClockIsBehindASizeLimitDeletesTheOldestFirst) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    std::vector<std::string> archives;
+    const auto record = [&](const std::string& camera, int number) {
+        CmTestRecorder(*db, camera, db.GetPath("a")).Write(number, std::string(300'000, '.'));
+        archives.push_back(db.Split(camera));
+    };
+    for (const int number : {0, 10, 20}) {
+        clock.SetWallTime(TimeOfRecord(number));
+        record(number == 10 ? "Door" : "Gate", number);
+    }
+    clock.SetWallTime(TimeOfRecord(-700 * 24 * 3600));
+    Restart();
+    record("Gate", 30);
+    record("Door", 40);
+    db.Configure("a", "<max_size_in_mb>1</max_size_in_mb>");
+    db->CheckDiskUsage();
+    db.RunTasks();
+    std::vector<bool> isKept;
+    for (const std::string& each : archives) isKept.push_back(Exists(each));
+    EXPECT_THAT(isKept, testing::AllOf(Contains(false), Contains(true)));
+    EXPECT_TRUE(std::is_sorted(isKept.begin(), isKept.end())) << testing::PrintToString(isKept);
 }
 
 }  // namespace
