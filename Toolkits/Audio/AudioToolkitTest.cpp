@@ -192,6 +192,21 @@ TEST_F(AudioPlayback, FollowsAGrowingRecording) {
     EXPECT_EQ(Identify(listener->GetPackages(), clip), times);
 }
 
+// If a clock was ahead for a while, the source's next record is not the next one in time. Here it becomes so by a
+// record that is added too late for the step.
+TEST_F(AudioPlayback, DeliversWhatWasRecordedAfterAClockWasAhead) {
+    const Times times = {0, 5000, 60'000};
+    const CmClip clip = MakeClip(times);
+    script.AddRecord({clip[0]});
+    script.AddRecord({clip[2]});
+    script.OnCall([&](SmCall call) {
+        if (call == SmCall::GetData && script.CountCalls(call) == 1) script.AddRecord({clip[1]});
+    });
+    mode.Move(Start, 1);
+    Play(61'000);
+    EXPECT_EQ(Identify(listener->GetPackages(), clip), times);
+}
+
 TEST_F(AudioPlayback, SkipsWhatASlowSourceDeliversTooLate) {
     Times times;
     for (int i = 0; i < 200; ++i) times.push_back(i * 100);

@@ -113,6 +113,11 @@ CmDeadline CmAudioToolkitPlaybackMode::Process() {
             throw CmNotConnectedError<ImNotConnectedError::NotConnected>(mDevectorizer.GetFailure());
         mNextPackage = mDevectorizer.FetchNext();
     }
+    // If the clock was ahead for a while, the source plays that before the sound that followed it.
+    if (mNextPackage && mSoundEnd && SmPackageTimes(*mNextPackage).begin > *mSoundEnd + LargestDelay) {
+        std::ignore = mDevectorizer.MoveTo(*std::exchange(mSoundEnd, std::nullopt));
+        mNextPackage = mDevectorizer.FetchNext();
+    }
     const bool wasAtEnd = std::exchange(mIsAtEnd, !mNextPackage);
     if (!mNextPackage) return Now() + PauseAtEnd;
 
