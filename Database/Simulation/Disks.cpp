@@ -124,14 +124,14 @@ public:
         camera.isIdle = wasIdle;
         camera.isWaiting = wasWaiting;
     }
-    void Delete(SmCamera& camera) {
+    void Delete(const CmSite& site, SmCamera& camera) {
         const std::vector<int> numbers = PlayAll(*database, camera);
         const bool isDeleted = Attempt([&] { database->Public_DeleteTable(camera.name, WithAllArchives); });
         for (const int number : numbers) {
             SmExpectedRecord& record = camera.expected.records[static_cast<std::size_t>(number)];
             if (isDeleted && !record.isCopied)
                 record.fate = SmFate::Deleted;
-            else if (isDeleted || !camera.expected.IsLocked(record.time))
+            else if (isDeleted || site.disks.faults.HasFailed() || !camera.expected.IsLocked(record.time))
                 record.fate = SmFate::Unknown;
         }
     }
@@ -149,7 +149,7 @@ void UseElsewhere(CmSite& site, SmDisk& disk) {
         const int event = site.Draw(5);
         if (!server.HasCamera(camera)) continue;
         if (event == 0) server.Record(site, camera);
-        if (event == 1) server.Delete(camera);
+        if (event == 1) server.Delete(site, camera);
         if (event != 2) continue;
         const SmForeignSticker sticker{
             i, "foreign case " + std::to_string(site.hour), {site.now - Hour * site.Draw(50), site.now}};
