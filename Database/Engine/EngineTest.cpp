@@ -2479,6 +2479,21 @@ TEST_P(Engine, RecordingsOnADiskThatIsAwayFollowTheirCameraToItsSuccessor) {
     }
 }
 
+// After a kill, only the settings on the disk tell when the records of the new table arrived.
+TEST_P(Engine, AfterAClockWasAheadASplitStoresWhenTheNextRecordsArrive) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(24 * 3600));
+    db.Record("Gate", "a", 0, 1);
+    db.Split("Gate");
+    clock.SetWallTime(TimeOfRecord(10));
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    recorder.Write(1, 2);
+    clock.SetWallTime(TimeOfRecord(3600));
+    db.Split("Gate");
+    EXPECT_THAT(ReadText(db.GetPath("a") + "/Gate/" + ConfigFileName),
+                HasSubstr(std::to_string(TimeOfRecord(3600).GetAsMilliseconds())));
+}
+
 TEST_P(Engine, AfterAClockWasAheadAQuietCameraIsSplitInTimeAndNoSooner) {
     constexpr int minute = 60, day = 24 * 3600;
     db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);

@@ -55,11 +55,16 @@ SmTableBankCacheInformation DescribeArchive(const CmTable& live, const std::stri
     return archive;
 }
 
-// The settings with which the live table continues. Only its age differs.
+// The settings with which the live table continues. Only its age differs. A writer goes on at once.
 SmTableConfiguration GetFollowingSettings(const CmTable& live) {
     SmTableConfiguration settings = live.GetConfiguration();
+    const CmTimeStamp now(SmStampKind::Now);
     CmTimeStamp age = live.GetRecordingTime() + CmTimeSpan::FromMilliseconds(1);
-    if (live.HasWriteCursor()) age = std::max(age, CmTimeStamp(SmStampKind::Now));
+    if (live.HasWriteCursor()) {
+        settings.metaData.erase(ArrivalTimeKey);
+        if (now < age) settings.metaData[ArrivalTimeKey] = ToText(now);
+        age = std::max(age, now);
+    }
     settings.metaData[RecordingTimeKey] = ToText(age);
     return settings;
 }

@@ -372,8 +372,6 @@ public:
     // Call this before records are written or committed. If the table is empty, or has only buffered records, it gets a
     // new age, which is saved.
     void NoteArrival();
-    // For a table that has just got its age: notes that its records arrive from now on. This does not save it.
-    void NoteArrivalTime();
     // Without a note, as in archives of earlier versions, this is the end of the data, but not later than now.
     CmTimeStamp GetRecordingTime() const;
     // After the server's clock was set back, the ages run ahead of it. So ask this, and not the age, for a comparison

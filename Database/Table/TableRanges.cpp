@@ -179,13 +179,8 @@ void CmTable::NoteArrival() {
     constexpr CmTimeSpan harmless = CmTimeSpan::FromMinutes(60);
     const CmTimeStamp before = GetRecordingTime(), now(SmStampKind::Now);
     SetRecordingTime(std::max(now, before));
-    NoteArrivalTime();
+    SetMetaDataValue(ArrivalTimeKey, now < before ? std::to_string(now.GetAsMilliseconds()) : "");
     mBank->SaveConfiguration(now > before + harmless ? SmReplacement::Durable : SmReplacement::Eventual);
-}
-
-void CmTable::NoteArrivalTime() {
-    const CmTimeStamp now(SmStampKind::Now);
-    SetMetaDataValue(ArrivalTimeKey, now < GetRecordingTime() ? std::to_string(now.GetAsMilliseconds()) : "");
 }
 
 CmTimeStamp CmTable::GetRecordingTime() const {

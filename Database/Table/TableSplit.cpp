@@ -105,8 +105,6 @@ void CmTableSplit::Resume(SmContinuity continuity) {
             pair.live->GetColumnBank().CreateFirstIndexFiles();
         });
     }
-    // Its writer goes on at once.
-    if (mExchanged && mLive.HasWriteCursor()) mLive.NoteArrivalTime();
     if (!failure) return;
     if (mExchanged) mLive.Deactivate();
     std::rethrow_exception(failure);
