@@ -2571,4 +2571,23 @@ TEST_P(Engine, WhileAClockIsBehindASizeLimitDeletesTheOldestFirst) {
     EXPECT_TRUE(std::is_sorted(isKept.begin(), isKept.end())) << testing::PrintToString(isKept);
 }
 
+// If an attempt fails, the archive waits longer than newer ones, which would go first when the disk is mended.
+TEST_P(Engine, ArchivesWaitUntilTheirDestinationCanBeWritten) {
+    db.Configure("b", "<max_size_in_mb>1</max_size_in_mb><archive><link><destination_bank>" + db.GetPath("a") +
+                          "</destination_bank></link></archive>");
+    for (const int number : {0, 10, 20}) {
+        CmTestRecorder(*db, "Gate", db.GetPath("b")).Write(number, std::string(600'000, '.'));
+        db.Split("Gate");
+    }
+    StartFromDocument({"b", "a"}, /*lastIsReadOnly=*/true);
+    db.events.Take();
+    for (int i = 0; i < 2; ++i) {
+        db->CheckDiskUsage();
+        db.RunTasks();
+    }
+    const auto events = db.events.TakeIds();
+    EXPECT_THAT(events, Contains(SmEventId::ArchiveDestinationUnavailable).Times(1));
+    EXPECT_THAT(events, Not(Contains(SmEventId::ArchivingTableFailed)));
+}
+
 }  // namespace

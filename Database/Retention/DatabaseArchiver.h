@@ -44,7 +44,7 @@ struct SmArchiverServices {
     ImEventSink& events;
     ImArchiveTaskManager& tasks;
     std::function<bool(const std::string& name)> hasTable;
-    std::function<bool(const NmFile::CmDirectory& directory)> hasBank;
+    std::function<bool(const NmFile::CmDirectory& directory)> hasBank;  // One that can be written.
 };
 
 class CmDatabaseArchiver {

@@ -37,7 +37,11 @@ CmArchiveRuns::CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter
       mBanks(banks),
       mArchiver({context.archiveMap, context.repairInfo, context.events, context.taskManager,
                  [&context](const std::string& name) { return context.IsKnownTable(name); },
-                 [&context](const CmDirectory& directory) { return context.banks.HasBank(directory); }},
+                 [&context](const CmDirectory& directory) {
+                     const CmScopedCriticalSectionLock lock(context.mainLock);
+                     const ImStorageBank* const bank = context.banks.FindBankByDirectory(directory);
+                     return bank != nullptr && bank->IsWritable();
+                 }},
                 {context.configuration.tableSplit.maxTime, context.configuration.forceDeleteLimit,
                  context.configuration.forceArchiveLimit}),
       mEndOfWaitForStickers(NmThread::CmDeadline::After(LongestWaitForStickers)) {}
