@@ -56,8 +56,12 @@ struct CmExpectedRecording {
     // From now on, nothing that the sticker covers may be deleted, unless that has happened already.
     void AddSticker(const std::string& id, const CmTimeSlice& time, CmTimeStamp now);
     bool IsLocked(const CmTimeSlice& time) const;
-    // Returns the age from which the archive may keep only some records.
-    CmTimeSpan GetThinningAge() const { return hasSizeLimit ? SafeAge : ThinningAge - SplitDelay; }
+    // Returns the age from which the archive may keep only some records. What could not be moved because the archive's
+    // disk had failed waits longer than newer recordings.
+    CmTimeSpan GetThinningAge() const {
+        if (!hasSizeLimit) return ThinningAge - SplitDelay;
+        return hasPoorDisks ? CmTimeSpan() : SafeAge;
+    }
     // Returns the age from which records may be deleted.
     CmTimeSpan GetDeletionAge() const { return hasSizeLimit && !isThinned ? SafeAge : MaxAge - SplitDelay; }
 
@@ -66,6 +70,7 @@ struct CmExpectedRecording {
     std::vector<CmTimeSlice> removedStickers;  // A disk that was missing then can bring them back.
     bool isThinned = false;
     bool hasSizeLimit = false;
+    bool hasPoorDisks = false;
 };
 
 }  // namespace NmSimulation

@@ -43,6 +43,7 @@ CmSite::CmSite(std::uint64_t seed, SmDiskQuality quality)
     for (SmCamera& camera : cameras) {
         camera.expected.isThinned = hasArchive;
         camera.expected.hasSizeLimit = hasSizeLimit;
+        camera.expected.hasPoorDisks = quality == SmDiskQuality::Poor;
     }
     for (const SmDisk& disk : disks.all) SetLimits(disk);
 }

@@ -177,10 +177,11 @@ void CmTable::NoteArrival() {
     if (!IsLiveTable() || (!IsEmpty() && !isWaiting)) return;
     // A power cut can bring back an earlier age, so that retention would delete the new records too soon.
     constexpr CmTimeSpan harmless = CmTimeSpan::FromMinutes(60);
+    const SmReplacement replacement = IsOlderThan(harmless) ? SmReplacement::Durable : SmReplacement::Eventual;
     const CmTimeStamp before = GetRecordingTime(), now(SmStampKind::Now);
     SetRecordingTime(std::max(now, before));
     SetMetaDataValue(ArrivalTimeKey, now < before ? std::to_string(now.GetAsMilliseconds()) : "");
-    mBank->SaveConfiguration(now > before + harmless ? SmReplacement::Durable : SmReplacement::Eventual);
+    mBank->SaveConfiguration(replacement);
 }
 
 CmTimeStamp CmTable::GetRecordingTime() const {
