@@ -1,6 +1,8 @@
 #include "Database/Simulation/ExpectedRecording.h"
 
 #include <algorithm>
+#include <iterator>
+#include <set>
 
 namespace NmSimulation {
 namespace {
@@ -16,16 +18,20 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
     std::vector<int> counts(records.size());
     for (const int number : played) ++counts[static_cast<std::size_t>(number)];
 
+    // Thinning follows the records' times, and a clock that is set for a moment changes the order of their numbers.
+    std::set<CmTimeStamp> playedTimes{CmTimeStamp::FromTicks(0)};
+    for (const int number : played) playedTimes.insert(records[static_cast<std::size_t>(number)].time.GetBegin());
+
     std::string broken;
     int count = 0;
-    CmTimeStamp lastPlayed;
     for (std::size_t i = 0; i < records.size(); ++i) {
         SmExpectedRecord& record = records[i];
         // Limits and stickers apply to whole tables, so what lies beside a limit may be kept or deleted.
         const CmTimeSpan length = SplitLength + SplitDelay;
         const CmTimeSlice table(record.time.GetBegin() - length, record.time.GetEnd() + length);
-        const bool mayBeThinned = isThinned && IsOlderThan(GetThinningAge(), record, now) &&
-                                  record.time.GetBegin() < lastPlayed + ThinningStep;
+        const bool mayBeThinned =
+            isThinned && IsOlderThan(GetThinningAge(), record, now) &&
+            record.time.GetBegin() < *std::prev(playedTimes.upper_bound(record.time.GetBegin())) + ThinningStep;
         const bool mayBeDeleted =
             (IsOlderThan(GetDeletionAge(), record, now) || mayBeThinned) && !IsLocked(record.time);
         const bool mayBeLocked =
@@ -36,7 +42,6 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
         const char* fault = nullptr;
         if (counts[i] > 1 && !record.isCopied) fault = " is played twice";
         if (counts[i] != 0 && record.fate == SmFate::Deleted) fault = " was deleted and is back";
-        if (counts[i] != 0) lastPlayed = record.time.GetBegin();
         if (record.fate == SmFate::Waiting) {
             if (counts[i] != 0) fault = " is played before an event";
         } else if (visible == SmVisible::All && record.fate != SmFate::Unneeded) {
