@@ -38,6 +38,7 @@ public:
         // Update the map first, so that the committed records are visible even if a later step fails.
         map.AddArchiveTable(liveName, mTable);
         mDatabase.ReopenTable(*mTable);
+        map.AddArchiveTable(liveName, mTable);  // If an earlier attempt has failed, this has repaired the sequence.
         mTable->SaveStatus();
         mDatabase.UpdateTableDatabase(*mTable, RecoveryAction::None);
     }

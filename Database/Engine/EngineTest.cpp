@@ -896,10 +896,10 @@ public:
         const SmRecordToWrite toWrite{&record, on};
         recorder.Write({&column, 1}, {&toWrite, 1});
     }
-    static CmPeriods Read(CmDatabase& database, const std::string& name) {
+    static CmPeriods Read(CmDatabase& database, const std::string& name, const char* columnName = MotionColumnName) {
         const CmTablePtr table = database.Public_OpenTable(name);
         const auto cursor = database.Public_OpenArchiveTableReadCursor(*table);
-        const CmColumnId column = cursor->GetColumnId(MotionColumnName);
+        const CmColumnId column = cursor->GetColumnId(columnName);
         const auto toSeconds = [](CmTimeStamp time) { return static_cast<int>((time - TimeOfRecord(0)).GetSeconds()); };
         CmPeriods periods;
         for (bool more = cursor->MoveFirst(column); more; more = cursor->MoveNext(column)) {
@@ -911,6 +911,29 @@ public:
         return periods;
     }
 };
+
+// The first attempt can fail after it has committed the pictures. The second one finds nothing to commit then.
+TEST_P(Engine, AnEventIsInItsSequenceWhicheverWriteFails) {
+    for (int failAt = 1, done = 0; !done; ++failAt) {
+        SCOPED_TRACE(failAt);
+        const std::string name = "Gate" + std::to_string(failAt);
+        db.ConfigureTable(name,
+                          "<prebuffer_mode>disk</prebuffer_mode>"
+                          "<buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+        CmTestRecorder recorder(*db, name, db.GetPath("a"));
+        db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+        recorder.Write(0, 3);
+        db.Split(name);
+        CmFaultyFiles files(failAt);
+        const std::string failure =
+            FailureOf([&] { db->Public_CommitRecordsOfTable(recorder.GetTable(), TimeOfRecord(0)); });
+        done = !files.HasStruck();
+        files.FailAt(CmFaultyFiles::Never);
+        if (failure.empty()) {
+            EXPECT_THAT(CmMotion::Read(*db, name, CommitSequenceColumnName), ElementsAre(std::pair(0, 3)));
+        }
+    }
+}
 
 TEST_P(Engine, KeepsWhatIsRecordedWithoutMedia) {
     constexpr int day = 86'400;
