@@ -265,8 +265,9 @@ bool SendPicture(CmSite& site, SmCamera& camera, const CmTimeSlice& time,
     const std::string columns[] = {MediaColumnName, MotionColumnName};
     const SmRecordToWrite batch[] = {{&picture}, {&motion, hasMotion}};
     // Like any recorder, it tells when motion begins and ends.
-    const std::size_t count = hasMotion != std::exchange(camera.hasMotion, hasMotion) ? 2 : 1;
+    const std::size_t count = hasMotion != camera.hasMotion ? 2 : 1;
     const bool isAcknowledged = site.Ask([&] { getRecorder().Write({columns, count}, {batch, count}); });
+    camera.hasMotion = hasMotion;  // A new recorder has reset it.
     // Of two pictures of one time that wait for an event, one is kept.
     const auto repeated =
         std::count_if(records.end() - std::min<std::ptrdiff_t>(std::ssize(records), 20), records.end(),
