@@ -108,17 +108,17 @@ std::vector<int> ExportAndPlay(CmSite& site, const SmCamera& camera, const std::
                                         "<signing recorded_signatures='include' exported_signatures='generate'>" +
                                             NmTesting::ReadText(SAMPLE_CERTIFICATE) + "</signing>")
                                      .source;
+    // A part of the export can leave out signatures between its recordings.
+    const CmTimeSlice whole(CmTimeStamp(), site.now + MaxAge);
     const auto verify = [&](const std::string& copy) {
-        return Export(evidence, span, folder / copy, "<signing exported_signatures='include'/>").isVerified;
+        return Export(evidence, whole, folder / copy, "<signing exported_signatures='include'/>").isVerified;
     };
     std::vector<int> numbers;
     for (const NmTesting::SmClipPacket& packet : NmTesting::CmTestPlayer(evidence).PlayAll())
         numbers.push_back(static_cast<int>(Identify(camera, {packet.bytes.begin(), packet.bytes.end()})));
     if (!verify("copy")) throw std::runtime_error("An export lacks signatures");
     if (numbers.empty()) return numbers;
-    // The first picture can begin before the span, where the copy has nothing else.
     const CmTimeStamp begin = camera.expected.records[static_cast<std::size_t>(numbers.front())].time.GetBegin();
-    if (begin < span.GetBegin()) return numbers;
     bool passes = false;
     if (Forge(site, folder / "case", begin)) (void)NmError::Attempt([&] { passes = verify("forged"); });
     if (passes) throw std::runtime_error("A forged export passes for a genuine one");
