@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <unordered_set>
+#include <utility>
 
 #include "Database/ColumnBank/ColumnNames.h"
 #include "Database/Table/Table.h"
+#include "Primitives/Clock/Clock.h"
 #include "Primitives/Lock/GiveWay.h"
 
 using NmThread::CmScopedCriticalSectionLock;
@@ -18,8 +20,8 @@ namespace {
 // Work on all archives of a bank gives the lock back after so many of them, which take less than a millisecond.
 constexpr std::size_t ArchivesInPortion = 500;
 
-// An archive that lies further ahead of the clock, or whose age differs more from its noted arrival, tells that the
-// clock is or was behind, as after a start without a battery. So its age is right.
+// If a table's age differs more from its noted arrival, the clock was behind when it was noted, as after a start without
+// a battery. So the age is right.
 constexpr CmTimeSpan MostClockWasAhead = CmTimeSpan::FromDays(60);
 
 SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTable>& table,
@@ -111,6 +113,7 @@ CmArchiveMap::CmTablePtr CmArchiveMap::RegisterQuietly(SmArchiveTable archive) {
     if (!archive.slice.IsValid()) return replaced;
     SmMappedArchive& stored = live.archives[archive.name];
     static_cast<SmArchiveTable&>(stored) = std::move(archive);
+    stored.storedArrivalTime = stored.arrivalTime;
     live.timeline.Add(stored);
     AddToOrder(mBanks[stored.bank], stored);
     UpdateLock(live, stored);
@@ -156,16 +159,25 @@ bool CmArchiveMap::FollowClock(const ImStorageBank* bank) const {
     if (found == mBanks.end()) return true;
     SmBankArchives& archives = found->second;
     const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-    auto next = archives.byArrival.upper_bound(now);
-    const auto end = archives.byArrival.upper_bound(now + MostClockWasAhead);
-    for (std::size_t i = 0; i < ArchivesInPortion && next != end; ++i) {
-        SmMappedArchive& archive = *next++->second;
+    const auto move = [&](SmMappedArchive& archive, CmTimeStamp arrivalTime) {
         RemoveFromOrder(archives, archive);
-        // Only its records tell when it arrived. Those whose clock was also ahead keep their order.
-        archive.arrivalTime = std::min(archive.slice.GetEnd(), now);
+        archive.arrivalTime = arrivalTime;
         AddToOrder(archives, archive);
+    };
+    // If the clock has been set forward, it was behind for a while, and the tables were right.
+    const CmTimeStamp monotonicStart = now - CmTimeSpan::FromTicks(NmThread::CmClock::GetMonotonicTime() / 100);
+    if (std::exchange(archives.monotonicStart, monotonicStart) + CmTimeSpan::FromMinutes(1) < monotonicStart)
+        for (auto next = archives.byArrival.begin(); next != archives.byArrival.end();) {
+            SmMappedArchive& archive = *next++->second;
+            if (archive.arrivalTime != archive.storedArrivalTime) move(archive, archive.storedArrivalTime);
+        }
+    auto next = archives.byArrival.upper_bound(now);
+    for (std::size_t i = 0; i < ArchivesInPortion && next != archives.byArrival.end(); ++i) {
+        SmMappedArchive& archive = *next++->second;
+        // Only its records tell when it arrived. Those whose clock was also ahead keep their order.
+        move(archive, std::min(archive.slice.GetEnd(), now));
     }
-    return next == end;
+    return next == archives.byArrival.end();
 }
 
 void CmArchiveMap::RemoveArchiveTable(const std::string& liveName, const std::string& name) {

@@ -189,9 +189,11 @@ private:
     using CmArchiveOrder = std::multimap<CmTimeStamp, SmMappedArchive*>;
     struct SmBankArchives {
         CmArchiveOrder byArrival, byAge;
+        CmTimeStamp monotonicStart;  // The time of day at which the monotonic clock began, at the last FollowClock.
     };
     struct SmMappedArchive : SmArchiveTable {
         NmTimeStamp::CmTimeSlice period;  // See SmArchiveTableInfo.
+        CmTimeStamp storedArrivalTime;    // FollowClock may assume another one.
         CmArchiveOrder::iterator placeByArrival, placeByAge;
     };
     struct CmTableArchiveMap {

@@ -2570,6 +2570,20 @@ TEST_P(Engine, AfterAClockWasBehindNothingIsDeletedEarly) {
     }
 }
 
+TEST_P(Engine, AClockThatIsDaysBehindForAMomentMakesNoArchiveOlder) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    db.Configure("a", "<max_minutes>60</max_minutes>");
+    clock.SetWallTime(TimeOfRecord(0));
+    db.Record("Gate", "a", 0, 5);
+    db.Split("Gate");
+    for (const int second : {-10 * 24 * 3600, 10, 20 * 60}) {
+        clock.SetWallTime(TimeOfRecord(second));
+        db->CheckDiskUsage();
+        db.RunTasks();
+    }
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+}
+
 TEST_P(Engine, WhileAClockIsBehindASizeLimitDeletesTheOldestFirst) {
     CmManualClock clock(SmSleeps::AdvanceTheClock);
     std::vector<std::string> archives;
