@@ -173,7 +173,10 @@ auto CmArchiveTableReadCursor::WithColumn(const std::string& location, CmColumnI
 // --- Moving ---
 
 bool CmArchiveTableReadCursor::AfterMove(CmColumnId moved, std::optional<CmTimeStamp> time) {
-    if (!time) return false;
+    if (!time) {
+        mColumns[moved]->KeepEnd();
+        return false;
+    }
     mCurrent = *time;
     mMovedColumn = moved;
     mColumns[moved]->KeepPlace(mCurrentTable);

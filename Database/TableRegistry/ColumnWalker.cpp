@@ -79,12 +79,13 @@ void CmColumnWalker::CheckTableExists() const {
 }
 
 const SmBrowsedColumn& CmColumnWalker::Describe() {
-    mColumn.liveAge = mTimeLine.liveTable.GetRecordingTime();
     mColumn.liveSlice = mTimeLine.liveTable.GetTimeSlice();
     const SmFirstAndLastRecord records = mTimeLine.live.GetOuterRecords(mName);
     mColumn.live.first = records.firstRecord;
     mColumn.live.firstMetaData = records.firstMetaData;
     mColumn.live.last = records.lastRecord;
+    // The first record changes the age before it can be read, so the age is asked last.
+    mColumn.liveAge = mTimeLine.liveTable.GetRecordingTime();
     return mColumn;
 }
 
@@ -191,6 +192,13 @@ void CmColumnWalker::KeepPlace(SmTableKey& current) {
     current.name = mHandle.table->GetTableBank()->GetName();
     current.age = mAge;
     if (mHandle.table.get() == &mTimeLine.liveTable) mFollows = true;
+    mEnd.reset();
+}
+
+void CmColumnWalker::KeepEnd() {
+    if (!mEnd) return;
+    mFollows = true;
+    mSeen = *std::exchange(mEnd, std::nullopt);
 }
 
 // Returns false if the record of the last complete move no longer exists. A split or a move to another bank gives it
@@ -275,8 +283,10 @@ CmColumnWalker::CmMoveResult CmColumnWalker::Enter(SmPlayedTable table, SmPlayDi
     const bool forward = direction != SmPlayDirection::Backward;
     for (;; table = mTimeLine.archives.FindNeighbour(Describe(), table, direction)) {
         if (table.name.empty()) {
-            mFollows = forward;
-            if (forward) mSeen = table.age;
+            if (forward)
+                mEnd = table.age;
+            else
+                mFollows = false;
             return std::nullopt;
         }
         SwitchTable(table);

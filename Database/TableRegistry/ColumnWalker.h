@@ -62,6 +62,9 @@ public:
     // Call this when a move is complete. The walker then finds back to the record, also if a split has moved it.
     // `current` receives the table.
     void KeepPlace(SmTableKey& current);
+    // Call this when a move has found nothing. An attempt that is repeated after a split does not count, because what
+    // it has taken for the end may have been a table that was just split.
+    void KeepEnd();
 
     CmMoveResult MoveFirst();
     CmMoveResult MoveLast();
@@ -123,6 +126,7 @@ private:
     SmPiece mPlace;         // The record at which the last complete move ended.
     bool mFollows = false;  // It has been at the end of everything, and has only gone forward since.
     CmTimeStamp mSeen = CmTimeStamp::FromTicks(0);  // The age of the newest table at that end.
+    std::optional<CmTimeStamp> mEnd;                // The same for an end that the current move has reached.
 };
 
 }  // namespace NmDatabase
