@@ -20,8 +20,8 @@ namespace {
 // Work on all archives of a bank gives the lock back after so many of them, which take less than a millisecond.
 constexpr std::size_t ArchivesInPortion = 500;
 
-// If a table's age differs more from its noted arrival, the clock was behind when it was noted, as after a start without
-// a battery. So the age is right.
+// If a table's age is further ahead of its noted arrival, the clock was behind at that time, as after a start without a
+// battery. So the age is right.
 constexpr CmTimeSpan MostClockWasAhead = CmTimeSpan::FromDays(60);
 
 SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTable>& table,
