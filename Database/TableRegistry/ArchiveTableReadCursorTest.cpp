@@ -722,6 +722,23 @@ TEST_F(TimeLine, LeavesAnArchiveThatRetentionIsDeleting) {
     EXPECT_EQ(backward->GetCurrentTimeStamp(), At(10));
 }
 
+TEST_F(TimeLine, GoesOnBehindAnArchiveThatHasLostItsRecords) {
+    writer.SetMotion(0, true);
+    writer.AddAll(Frames(0, 20, 10));
+    writer.SetMotion(10, false);
+    Split();
+    writer.SetMotion(20, true);
+    writer.AddAll(Frames(20, 40, 10));
+    const std::shared_ptr<CmTable> lost = Split();
+    writer.AddAll(Frames(40, 60, 10));
+    CmTableLease(manager, lost->GetName())->RemoveAllRecords();
+    const CmTestReader reader = Read();
+    const CmColumnId motion = reader.Id(MotionColumnName);
+    ASSERT_TRUE(reader->MoveTo(motion, At(50), SmMoveMode::Nearest));
+    ASSERT_TRUE(reader->MovePrevious(motion));
+    EXPECT_EQ(reader->GetTimeSlice(motion), Slice(0, 10));
+}
+
 TEST_F(TimeLine, AFollowerSeesEveryRecordOnceWhileTheTableIsSplit) {
     constexpr int Splits = 25;
     std::atomic<std::int64_t> written{0};

@@ -268,7 +268,9 @@ CmColumnWalker::CmMoveResult CmColumnWalker::StepBeside(CmTimeStamp current, SmM
 
 CmColumnWalker::CmMoveResult CmColumnWalker::GoOn(SmPlayDirection direction) {
     const bool forward = direction != SmPlayDirection::Backward;
-    if (MoveInTable([&](CmReadCursor& cursor) { return forward ? cursor.MoveNext() : cursor.MovePrevious(); })) {
+    // GoToBegin finds nothing in a table that has lost its records.
+    if (mPositioned &&
+        MoveInTable([&](CmReadCursor& cursor) { return forward ? cursor.MoveNext() : cursor.MovePrevious(); })) {
         if (!forward) GoToBegin();
         return mPiece.slice.GetBegin();
     }
