@@ -108,6 +108,9 @@ bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
     const bool forward = mode == MoveToMode::TimeAfter || mode == MoveToMode::TimeOrAfter;
     const bool backward = mode == MoveToMode::TimeBefore;
 
+    // Whoever asks for the current record again wants to know what has been recorded next to it meanwhile.
+    if (mode == MoveToMode::Time && mPassingRecord == time) Cache().DropRecords();
+
     // The answer may be a picture of the record at that time. If an update lets that record pass while it is being
     // stepped through, the rest of it is still decoded, or those pictures would be skipped. Sound can begin within it.
     const bool isStepping = (mode == MoveToMode::TimeAfter || backward) && !mPassingRecord && GetPosition() == time;

@@ -163,6 +163,22 @@ TEST(VideoDecoders, ReadEachRecordAboutOnceWhenWalkingForward) {
     }
 }
 
+TEST(VideoDecoders, TellWhatHasBeenRecordedNextToTheCurrentRecordMeanwhile) {
+    for (const std::string stage : {"video_decoder", "key_frames_only_video_decoder", "conditional_video_decoder"}) {
+        SCOPED_TRACE(stage);
+        CmSourceScript camera;
+        camera.AddRecords(CmClip(GetClip().begin(), GetClip().begin() + 5));
+        CmTestChain chain(camera, Nest({stage}));
+        chain.Connect({NextBeginTime});
+        ASSERT_EQ(chain->MoveLast(), StatusSuccess);
+        const CmItem last = chain.Get();
+        EXPECT_EQ(last->GetProperty(NextBeginTime), nullptr);
+        camera.AddRecords(CmClip(GetClip().begin() + 5, GetClip().begin() + 10));
+        ASSERT_EQ(chain->MoveTo(last->GetBeginTimeStamp(), MoveToMode::Time), StatusSuccess);
+        EXPECT_NE(chain.Get()->GetProperty(NextBeginTime), nullptr);
+    }
+}
+
 TEST(VideoDecoder, FollowsItsSettings) {
     CmSourceScript camera;
     camera.AddRecords(GetClip());
