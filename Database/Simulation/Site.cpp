@@ -102,6 +102,7 @@ void CmSite::HappenAtRandom() {
 void CmSite::RunBackgroundTasks() {
     disks.faults.Settle();
     Ask([&] {
+        database->OpenMonitoredBanks(database.repairInfo);
         if (Draw(3) == 0) database.RunRepairs();
         database->CheckDiskUsage();
         database.RunTasks();
