@@ -387,7 +387,14 @@ std::optional<ImDatabaseArchives::SmAges> CmArchiveMap::GetAgesInBank(const ImSt
     const CmScopedCriticalSectionLock lock(mLock);
     const SmBankArchives& archives = FindBank(bank);
     if (archives.byAge.empty()) return std::nullopt;
-    return SmAges{archives.byArrival.begin()->first, archives.byArrival.rbegin()->first, archives.byAge.begin()->first};
+    return SmAges{archives.byArrival.begin()->first, archives.byAge.begin()->first};
+}
+
+std::optional<CmTimeStamp> CmArchiveMap::GetNewestArrival() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    std::optional<CmTimeStamp> newest;
+    for (const auto& [bank, archives] : mBanks) newest = std::max(newest, {archives.byArrival.rbegin()->first});
+    return newest;
 }
 
 std::vector<SmArchiveTableInfo> CmArchiveMap::GetPortion(const ImStorageBank* bank,

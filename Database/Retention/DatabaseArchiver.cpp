@@ -69,17 +69,13 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
         std::multimap<CmTimeStamp, SmBank> banksByAge;  // Those that have archives, by the oldest one.
     };
     std::map<std::wstring, SmVolume> volumes;
-    std::optional<CmTimeStamp> newest;
     for (const SmBankDiskSpace& entry : banks) {
         if (!entry.bank->IsWritable()) continue;
         SmVolume& volume =
             volumes.try_emplace(entry.volumeName, SmVolume{entry.availableSpace, *entry.bank, {}}).first->second;
-        if (const auto ages = mServices.archives.GetAgesInBank(entry.bank)) {
+        if (const auto ages = mServices.archives.GetAgesInBank(entry.bank))
             volume.banksByAge.emplace(ages->oldest, SmBank(*entry.bank, ages->period, entry.unusedSpace));
-            newest = std::max(newest.value_or(Never), ages->newest);
-        }
     }
-    CheckClock(newest);
 
     for (const auto& [name, volume] : volumes) {
         const bool mustDelete = volume.available < mLimits.forceDeleteLimit;
@@ -109,17 +105,18 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
     return false;
 }
 
-// A clock that jumps ahead makes every recording old at once. After a boot, or after an operator's mistake, it is often
-// corrected soon. So limits of age wait until the clock has run evenly for a while.
-void CmDatabaseArchiver::CheckClock(std::optional<CmTimeStamp> newestArchive) {
+bool CmDatabaseArchiver::IsClockTrusted() {
+    const NmThread::CmScopedCriticalSectionLock lock(mClockLock);
     const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-    const CmTimeStamp expected =
-        mLastCheck ? *mLastCheck + CmTimeSpan::FromMilliseconds(mSinceLastCheck.GetElapsedMilliseconds())
-                   : newestArchive.value_or(now);
-    if ((now < expected ? expected - now : now - expected) > IgnoredClockError)
+    const std::optional<CmTimeStamp> expected =
+        mLastClockCheck ? *mLastClockCheck + CmTimeSpan::FromMilliseconds(mSinceLastClockCheck.GetElapsedMilliseconds())
+                        : mServices.archives.GetNewestArrival();
+    if (!expected) return true;
+    if ((now < *expected ? *expected - now : now - *expected) > IgnoredClockError)
         mClockIsTrustedFrom = now + TimeToCorrectTheClock;
-    mLastCheck = now;
-    mSinceLastCheck = {};
+    mLastClockCheck = now;
+    mSinceLastClockCheck = {};
+    return now >= mClockIsTrustedFrom;
 }
 
 void CmDatabaseArchiver::CheckDestination(const SmBank& bank) {
@@ -170,7 +167,7 @@ void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
     const std::uint64_t used = allocated - std::min(allocated, bank.unusedSpace);
     const CmTimeStamp beginLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
     const CmTimeStamp endLimit = GetTimeAgo(bank.settings.maxTime);
-    const bool isClockTrusted = CmTimeStamp(NmTimeStamp::SmStampKind::Now) >= mClockIsTrustedFrom;
+    const bool isClockTrusted = IsClockTrusted();  // Ask this after the limits were taken from the clock.
     const bool tooLarge = maxSize != 0 && used > maxSize;
     const bool tooOld = bank.HasMaxAge() && bank.oldest < beginLimit && isClockTrusted;
     if (!tooLarge && !tooOld) return;

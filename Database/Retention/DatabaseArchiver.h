@@ -60,6 +60,9 @@ public:
     void MoveTable(const NmFile::CmDirectory& sourceBank, const std::string& storageId,
                    const NmFile::CmDirectory& destinationBank, const std::string& name,
                    const std::string& archiveSource);
+    // A clock that jumps ahead makes every recording old at once. After a boot, or after an operator's mistake, it is
+    // often corrected soon. So whatever goes by age waits until the clock has run evenly for ten minutes.
+    bool IsClockTrusted();
 
 private:
     struct SmBank;
@@ -75,7 +78,6 @@ private:
 
     bool FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit);
     void EnforceBankLimits(const SmBank& bank);
-    void CheckClock(std::optional<NmTimeStamp::CmTimeStamp> newestArchive);
     void CheckDestination(const SmBank& bank);
     // Posts an event when a problem begins and when it ends. The subject is what has it, such as a bank or a volume.
     void ReportProblem(SmEventId id, const std::string& subject, const ImStorageBank& bank, bool exists,
@@ -95,9 +97,10 @@ private:
     const SmRetentionLimits mLimits;
     std::set<std::pair<SmEventId, std::string>> mProblems;
     std::map<std::string, SmAttempts> mAttempts;
-    std::optional<NmTimeStamp::CmTimeStamp> mLastCheck;
-    NmCommon::CmStopwatch mSinceLastCheck;
-    NmTimeStamp::CmTimeStamp mClockIsTrustedFrom;
+    NmThread::CmCriticalSection mClockLock;
+    std::optional<NmTimeStamp::CmTimeStamp> mLastClockCheck NM_GUARDED_BY(mClockLock);
+    NmCommon::CmStopwatch mSinceLastClockCheck NM_GUARDED_BY(mClockLock);
+    NmTimeStamp::CmTimeStamp mClockIsTrustedFrom NM_GUARDED_BY(mClockLock);
     NmThread::CmCriticalSection mQueueing;  // Held while an archive is queued unless it is queued already.
 };
 

@@ -38,7 +38,10 @@ public:
         const auto oldest = GetArchivesToFreeSpace(bank, 1, CmTimeStamp(), nullptr);
         if (oldest.empty()) return std::nullopt;
         const CmTimeStamp begin = oldest.front().period.GetBegin();
-        return SmAges{begin, newest.value_or(CmTimeStamp(NmTimeStamp::SmStampKind::Now)), begin};
+        return SmAges{begin, begin};
+    }
+    std::optional<CmTimeStamp> GetNewestArrival() const override {
+        return newest.value_or(CmTimeStamp(NmTimeStamp::SmStampKind::Now));
     }
     std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                          CmTimeStamp olderThan,

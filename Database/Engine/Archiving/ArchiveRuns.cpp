@@ -14,7 +14,7 @@ using NmTimeStamp::CmTimeStamp;
 using NmTimeStamp::SmStampKind;
 
 constexpr CmTimeSpan Second = CmTimeSpan::FromSeconds(1);
-constexpr CmTimeSpan WaitForStickers = CmTimeSpan::FromMinutes(1);
+constexpr CmTimeSpan ShortWait = CmTimeSpan::FromMinutes(1);  // For the stickers or the clock.
 constexpr CmTimeSpan LongestWaitForStickers = CmTimeSpan::FromMinutes(10);
 // How long the limits of all banks wait for a bank that does not answer.
 constexpr std::chrono::seconds Patience(2);
@@ -94,7 +94,7 @@ void CmArchiveRuns::Finish() {
 }
 
 CmTimeSpan CmArchiveRuns::RunScheduledArchiving() {
-    if (!AreStickersKnown()) return WaitForStickers;
+    if (!AreStickersKnown() || !mArchiver.IsClockTrusted()) return ShortWait;
     const CmTimeStamp now = GetCurrentSecond();
     CmTimeStamp earliest = now + LongestWait;
     for (const SmArchiveSchedule& entry : mContext.banks.GetArchiveSchedules()) {

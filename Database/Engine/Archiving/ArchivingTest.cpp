@@ -524,6 +524,11 @@ TEST_P(Archiving, ADestinationsScheduleFetchesFromItsSource) {
     mDatabase.Configure("b", Daily);
     for (const int day : {0, 2}) {
         RecordArchive("Gate", day * Day, day * Day + 3);
+        // While the clock is ahead for a moment, nothing is fetched, and the next run is not put off.
+        mClock.SetWallTime(TimeOfRecord(40 * Day));
+        mDatabase->RunScheduledArchiving();
+        EXPECT_EQ(mDatabase.RunTasks(), 0u);
+        SetTime(day * Day + 3);
         std::size_t runs = 0;
         for (CmTimeSpan passed; passed < CmTimeSpan::FromDays(1); runs += mDatabase.RunTasks()) {
             const CmTimeSpan wait = mDatabase->RunScheduledArchiving();
@@ -532,9 +537,6 @@ TEST_P(Archiving, ADestinationsScheduleFetchesFromItsSource) {
             passed = passed + wait;
         }
         EXPECT_EQ(runs, 1u);
-        // A run while the clock is ahead does not put off the others.
-        mClock.SetWallTime(TimeOfRecord(40 * Day));
-        mDatabase->RunScheduledArchiving();
     }
     EXPECT_EQ(ListTables("b").size(), 2u);
     EXPECT_THROW(mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("c")), CmDatabaseError);
