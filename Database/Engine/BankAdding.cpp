@@ -39,15 +39,6 @@ void EnsureValidAlternateId(SmBankInfo& info) {
         NM_THROW(CmError, "Invalid alternate id '" + info.alternateId + "'.");
 }
 
-// Archives of earlier versions do not store their age. If the camera's clock was ahead, such an archive would always
-// count as the newest.
-void NoteAge(CmTable& table) {
-    const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-    if (!table.GetMetaDataValue(RecordingTimeKey).empty() || table.GetLastTimeStamp() <= now) return;
-    table.SetRecordingTime(now);
-    if (table.GetTableBank()->IsWritable()) Attempt([&] { table.SaveConfiguration(); });
-}
-
 }  // namespace
 
 // --- Passwords and ids of the banks of the server's document ---
@@ -295,10 +286,7 @@ void CmBankOperations::RegisterTables(ImStorageBank& bank, SmRecoveredBank& reco
     CmNewTables archives;
     for (auto next = recovered.tables.begin(); next != recovered.tables.end();) {
         const auto each = next++;
-        if (!each->second->IsLiveTable()) {
-            NoteAge(*each->second);
-            archives.insert(recovered.tables.extract(each));
-        }
+        if (!each->second->IsLiveTable()) archives.insert(recovered.tables.extract(each));
         if (archives.size() < TablesInPortion && next != recovered.tables.end()) continue;
         NmThread::GiveWay();
         AddTables(bank, std::exchange(archives, {}));

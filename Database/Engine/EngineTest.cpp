@@ -86,6 +86,16 @@ protected:
             size += MeasureTable(bank, name);
         EXPECT_EQ(db->Public_GetBankDiskUsage(db.GetPath(bank)).used, size);
     }
+    // The archives are in the order of their recording, and larger than the limit together.
+    void ExpectASizeLimitDeletesTheFirst(const std::vector<std::string>& archives, const std::string& bank) {
+        db.Configure(bank, "<max_size_in_mb>1</max_size_in_mb>");
+        db->CheckDiskUsage();
+        db.RunTasks();
+        std::vector<bool> isKept;
+        for (const std::string& each : archives) isKept.push_back(Exists(each));
+        EXPECT_THAT(isKept, testing::AllOf(Contains(false), Contains(true)));
+        EXPECT_TRUE(std::is_sorted(isKept.begin(), isKept.end())) << testing::PrintToString(isKept);
+    }
     std::shared_ptr<CmDumpWriter> Copy(const std::string& from, const std::string& to) {
         db->Public_CloseTable(db->Public_CreateTable({to, db.GetPath("b")}));
         const auto reader = db->Public_OpenTableDumpReader(from);
@@ -2433,13 +2443,7 @@ TEST_P(Engine, AfterAClockWasAheadASizeLimitDeletesTheOldestFirst) {
             record("Gate", second - day);
         }
         if (bank == std::string("b")) Restart();
-        db.Configure(bank, "<max_size_in_mb>1</max_size_in_mb>");
-        db->CheckDiskUsage();
-        db.RunTasks();
-        std::vector<bool> isKept;
-        for (const std::string& each : archives) isKept.push_back(Exists(each));
-        EXPECT_THAT(isKept, testing::AllOf(Contains(false), Contains(true)));
-        EXPECT_TRUE(std::is_sorted(isKept.begin(), isKept.end())) << testing::PrintToString(isKept);
+        ExpectASizeLimitDeletesTheFirst(archives, bank);
     }
 }
 
@@ -2541,7 +2545,7 @@ TEST_P(Engine, AfterAClockWasAheadAQuietCameraIsSplitInTimeAndNoSooner) {
 TEST_P(Engine, AfterAClockWasBehindNothingIsDeletedEarly) {
     constexpr int minute = 60, years = 700 * 24 * 3600;
     db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
-    for (const std::string camera : {"running", "restarted"}) {
+    for (const std::string camera : {"running", "restarted", "of an earlier version"}) {
         SCOPED_TRACE(camera);
         CmManualClock clock(SmSleeps::AdvanceTheClock);
         const auto readAfterTheCheck = [&](int second) {
@@ -2554,16 +2558,18 @@ TEST_P(Engine, AfterAClockWasBehindNothingIsDeletedEarly) {
         Restart();
         db.Configure("a", "<max_minutes>60</max_minutes>");
         db.Record(camera, "a", 0, 5);
-        db.Split(camera);
+        const CmTablePtr archive = db->Public_OpenTable(db.Split(camera));
+        if (camera == "of an earlier version") db->Public_SetMetaDataOfTable(*archive, RecordingTimeKey, "");
+        db->Public_CloseTable(archive);
         clock.SetWallTime(TimeOfRecord(-years));
-        if (camera == "restarted") Restart();
+        if (camera != "running") Restart();
         db.Record(camera, "a", 5, 7);
         db.Record(camera, "a", 7, 10);  // Its table is split after the clock has been corrected.
         EXPECT_EQ(readAfterTheCheck(-years), Numbers(0, 10));
         EXPECT_EQ(readAfterTheCheck(10), Numbers(0, 10));
         db.Split(camera);
         EXPECT_EQ(readAfterTheCheck(20 * minute), Numbers(0, 10));
-        if (camera == "restarted") Restart();
+        if (camera != "running") Restart();
         EXPECT_EQ(readAfterTheCheck(50 * minute), Numbers(0, 10));
         readAfterTheCheck(100 * minute);
         EXPECT_THAT(readAfterTheCheck(150 * minute), IsEmpty());
@@ -2599,13 +2605,7 @@ TEST_P(Engine, WhileAClockIsBehindASizeLimitDeletesTheOldestFirst) {
     Restart();
     record("Gate", 30);
     record("Door", 40);
-    db.Configure("a", "<max_size_in_mb>1</max_size_in_mb>");
-    db->CheckDiskUsage();
-    db.RunTasks();
-    std::vector<bool> isKept;
-    for (const std::string& each : archives) isKept.push_back(Exists(each));
-    EXPECT_THAT(isKept, testing::AllOf(Contains(false), Contains(true)));
-    EXPECT_TRUE(std::is_sorted(isKept.begin(), isKept.end())) << testing::PrintToString(isKept);
+    ExpectASizeLimitDeletesTheFirst(archives, "a");
 }
 
 // If an attempt fails, the archive waits longer than newer ones, which would go first when the disk is mended.

@@ -372,7 +372,7 @@ public:
     // Call this before records are written or committed. If the table is empty, or has only buffered records, it gets a
     // new age, which is saved.
     void NoteArrival();
-    // Without a note, as in archives of earlier versions, this is the end of the data, but not later than now.
+    // Without a note, as in archives of earlier versions, this is the end of the data.
     CmTimeStamp GetRecordingTime() const;
     // After the server's clock was set back, the ages run ahead of it. So ask this, and not the age, for a comparison
     // with the clock or with another camera. Returns nothing if the first record arrived before the clock was set back:

@@ -186,8 +186,7 @@ void CmTable::NoteArrival() {
 
 CmTimeStamp CmTable::GetRecordingTime() const {
     const std::string stored = GetMetaDataValue(RecordingTimeKey);
-    if (!stored.empty()) return ParseMilliseconds(stored);
-    return std::min(GetLastTimeStamp(), CmTimeStamp(SmStampKind::Now));
+    return stored.empty() ? GetLastTimeStamp() : ParseMilliseconds(stored);
 }
 
 std::optional<CmTimeStamp> CmTable::FindArrivalTime() const {
