@@ -26,8 +26,9 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
     int count = 0;
     for (std::size_t i = 0; i < records.size(); ++i) {
         SmExpectedRecord& record = records[i];
-        // Limits and stickers apply to whole tables, so what lies beside a limit may be kept or deleted.
-        const CmTimeSpan length = SplitLength + SplitDelay;
+        // Limits and stickers apply to whole tables, so what lies beside a limit may be kept or deleted. A split that a
+        // disk refuses is tried again later.
+        const CmTimeSpan length = hasPoorDisks ? SplitLength * 2 : SplitLength + SplitDelay;
         const CmTimeSlice table(record.time.GetBegin() - length, record.time.GetEnd() + length);
         const bool mayBeThinned =
             isThinned && IsOlderThan(GetThinningAge(), record, now) &&
