@@ -945,6 +945,26 @@ TEST_P(Engine, AnEventIsInItsSequenceWhicheverWriteFails) {
     }
 }
 
+// A recorder only tells when motion begins and ends. What it can still write belongs to the motion.
+TEST_P(Engine, MotionGoesOnAfterASplitWhicheverWriteFails) {
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    for (int failAt = 1, done = 0; !done; ++failAt) {
+        SCOPED_TRACE(failAt);
+        const std::string name = "Gate" + std::to_string(failAt);
+        CmTestRecorder recorder(*db, name, db.GetPath("a"));
+        CmMotion::Set(recorder, 0, true);
+        recorder.Write(0, 3);
+        CmFaultyFiles files(failAt);
+        (void)NmError::Attempt([&] { db.Split(name); });
+        done = !files.HasStruck();
+        files.FailAt(CmFaultyFiles::Never);
+        (void)CmMotion::Read(*db, name);  // It repairs the columns.
+        if (NmError::Attempt([&] { recorder.Write(3, 4); })) {
+            EXPECT_EQ(CmMotion::Read(*db, name).back().second, 4);
+        }
+    }
+}
+
 TEST_P(Engine, KeepsWhatIsRecordedWithoutMedia) {
     constexpr int day = 86'400;
     CmMotion::CmPeriods expected;

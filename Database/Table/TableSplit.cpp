@@ -106,6 +106,8 @@ void CmTableSplit::Resume(SmContinuity continuity) {
         });
     }
     if (!failure) return;
+    // A reader may repair the columns before the recorder writes again, which must begin its sequences anew.
+    mLive.DeactivateWriter();
     if (mExchanged) mLive.Deactivate();
     std::rethrow_exception(failure);
 }
