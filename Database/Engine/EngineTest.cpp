@@ -1079,6 +1079,37 @@ TEST_P(Engine, ANewKeyKeepsRecordsReadableThatHaveNoPictures) {
     db->Public_CloseTable(table);
 }
 
+// A burglar may cut the power while an event is being recorded, after quiet days.
+TEST_P(Engine, WhatAKillLeavesOfAPreBufferIsNotAsOldAsTheLastEvent) {
+    constexpr int day = 86'400;
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(1));
+    db.Stop();
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        db.Start({"a"});
+        db.ConfigureTable("Gate",
+                          "<prebuffer_mode>disk</prebuffer_mode>"
+                          "<buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        recorder.Write(0, 1);
+        db.Split("Gate");
+        db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+        clock.SetWallTime(TimeOfRecord(3 * day));
+        recorder.Write(3 * day, 3 * day + 2);
+        ::raise(SIGKILL);
+    }));
+    db.Start({"a"});
+    clock.SetWallTime(TimeOfRecord(3 * day + 600));
+    db.Configure("a", "<max_minutes>1440</max_minutes>");
+    db.RunRepairs();
+    for (int check = 0; check < 3; ++check) {
+        db->CheckDiskUsage();
+        db.RunTasks();
+        clock.Advance(CmTimeSpan::FromMinutes(11));
+    }
+    EXPECT_THAT(db.Read("Gate"), ElementsAre(3 * day, 3 * day + 1));
+}
+
 // --- Stickers ---
 
 TEST_P(Engine, NothingDeletesWhatAStickerLocks) {

@@ -169,8 +169,9 @@ bool CmRecordWriter::CheckDiskSpace(SmWriteCheckState& state, CmTable& table, Cm
     if (bank != nullptr && bank->GetAvailableDiskSpace() < settings.minimumFreeDisk)
         NM_THROW(CmWriteCursorNoDiskSpaceError, "Not enough disk space available to add record!",
                  CmWriteCursorNoDiskSpaceError::NoDiskSpace);
-    // What is only buffered may be dropped. It arrives when it is committed.
-    if (!table.IsBuffering()) table.NoteArrival();
+    // What is only buffered may be dropped, and arrives when it is committed. But if the power fails before, a repair
+    // recovers it, and retention must not take it for old.
+    if (!table.IsBuffering() || table.IsOlderThan(CmTimeSpan::FromMinutes(60))) table.NoteArrival();
     return true;
 }
 
