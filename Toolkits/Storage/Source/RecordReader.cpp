@@ -9,7 +9,6 @@
 #include "Primitives/Common/Strings.h"
 #include "Toolkits/Framework/Data/RawDataFactory.h"
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
-#include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Playback/PassedRecords.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/Storage/Server/RecordFlags.h"
@@ -241,23 +240,18 @@ std::vector<CmTimeSlice> CmRecordReader::FindMotion(const SmFetchedRecords& fetc
 
     std::vector<CmTimeSlice> motion;
     if (fetched[Motion]) motion.push_back(fetched[Motion]->GetTimeSlice());
-    try {
-        bool moved = false;
-        // Motion that has begun by the start of the record was fetched with it.
-        for (auto after = media.GetBegin(); after < media.GetEnd(); after = mCursor->GetCurrentTimeStamp()) {
-            if (!motion.empty() && motion.back().GetEnd() >= media.GetEnd()) break;
-            if (!mCursor->MoveTo(motionId, after, SmMoveMode::After)) break;
-            moved = true;
-            // Another recording of the same time has its own motion.
-            SmRecordRequest beside;
-            mCursor->GetRecords({&mColumnIds.front(), 1}, {&beside, 1});
-            if (beside.record && beside.record->GetTimeSlice() == media)
-                motion.push_back(mCursor->GetTimeSlice(motionId));
-        }
-        if (moved) mCursor->MoveTo(GetPrimaryColumnId(), media.GetBegin(), SmMoveMode::AtOrBefore);
-    } catch (const CmError&) {
-        throw CmStreamError<ImStreamError::Position>();
+    bool moved = false;
+    // Motion that has begun by the start of the record was fetched with it.
+    for (auto after = media.GetBegin(); after < media.GetEnd(); after = mCursor->GetCurrentTimeStamp()) {
+        if (!motion.empty() && motion.back().GetEnd() >= media.GetEnd()) break;
+        if (!mCursor->MoveTo(motionId, after, SmMoveMode::After)) break;
+        moved = true;
+        // Another recording of the same time has its own motion.
+        SmRecordRequest beside;
+        mCursor->GetRecords({&mColumnIds.front(), 1}, {&beside, 1});
+        if (beside.record && beside.record->GetTimeSlice() == media) motion.push_back(mCursor->GetTimeSlice(motionId));
     }
+    if (moved) mCursor->MoveTo(GetPrimaryColumnId(), media.GetBegin(), SmMoveMode::AtOrBefore);
     return motion;
 }
 

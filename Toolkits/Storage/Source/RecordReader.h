@@ -1,7 +1,8 @@
 // Turns the records under a table read cursor into data objects with the requested properties.
 //
 // The moves follow the primary column. Read fetches its record, and in the same call those records of other columns
-// that the properties are made from. Only motion can need further moves, after which the position is restored.
+// that the properties are made from. Only motion can need further moves, after which the position is restored. If one
+// of them fails, it is not.
 //
 // Not thread-safe. Failures: NmError::CmError, and the toolkit errors named at Read.
 #pragma once
@@ -40,8 +41,7 @@ public:
     NmTimeStamp::CmTimeSlice GetCurrentSlice();
     NmDatabase::CmColumnId GetSequenceColumnId() const { return mSequenceColumnId; }
 
-    // Never returns null. Throws ImStreamError::Position if the search for motion fails, and ImToolkitIntegrityError
-    // for a malformed motion level grid.
+    // Never returns null. Throws ImToolkitIntegrityError for a malformed motion level grid.
     std::unique_ptr<ImData> Read();
 
 private:

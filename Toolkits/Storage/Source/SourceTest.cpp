@@ -358,6 +358,22 @@ TEST_F(StorageSource, PlaysABankWhoseServerSplitsMovesAndDeletes) {
     for (const int previous : {25, 20, 15, 10, -1}) EXPECT_EQ(player.At(player->MovePrevious()), previous);
 }
 
+TEST_F(StorageSource, GoesOnWhereItWasAfterTheServerHasMovedTheTable) {
+    const CmTemporaryFolder other;
+    CmStorageConnection server(mServer.GetServer());
+    server.AddBank({.path = other.GetPath(), .alternateId = {}, .password = {}});
+    CmTestRecording(mServer, "gate").Add(MakePictures(0, 20)).AddMotion(TimeOf(12), TimeOf(13));
+    CmTestPlayer player(mServer.DescribeSource(Gate), {HasMotion});
+    const auto move = [&](const std::string& bank) {
+        server->GetSession().MoveTableToOtherBank("gate", NmFile::CmDirectory(bank), {}, {}, 0, SmSignTable::No);
+    };
+    ASSERT_EQ(player.At(player->MoveTo(TimeOf(5), MoveToMode::Time)), 5);
+    move(other.GetPath());
+    EXPECT_EQ(player.At(StatusSuccess), 5);
+    move(mServer.GetBank());
+    EXPECT_EQ(player.At(player->MoveNext()), 10);
+}
+
 TEST_F(StorageSource, GoesOnInTwoTablesAfterAnotherProcessHasDeletedTheArchive) {
     CmStorageConnection server(mServer.GetServer());
     server->SetStickers({});

@@ -13,6 +13,7 @@
 #include "Primitives/Common/Strings.h"
 #include "Primitives/Error/Attempt.h"
 #include "Primitives/Thread/Deadline.h"
+#include "Primitives/Thread/Thread.h"
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Playback/PassedRecords.h"
@@ -32,11 +33,18 @@ namespace {
 constexpr auto LongestMove = NmTimeStamp::CmTimeSpan::FromSeconds(10);
 constexpr int MostFailures = 50;
 
-// Another process can have split, moved or deleted the table.
+template <class E>
+bool HasCode(const CmError& error, std::initializer_list<typename E::SmCode> codes) {
+    const auto* const coded = dynamic_cast<const E*>(&error);
+    return coded != nullptr && std::ranges::find(codes, coded->GetErrorCode()) != codes.end();
+}
+
+// The table was split, moved or deleted, perhaps by another process.
 bool IsAboutMissingTable(const CmError& failure) {
     for (const CmError* each = &failure; each != nullptr; each = each->GetNestedError())
-        if (const auto* const error = dynamic_cast<const CmTableError*>(each);
-            error != nullptr && error->GetErrorCode() == CmTableError::DoesNotExist)
+        if (HasCode<CmTableError>(*each, {CmTableError::DoesNotExist, CmTableError::NotActive}) ||
+            HasCode<CmTableColumnError>(*each, {CmTableColumnError::Deactivated}) ||
+            HasCode<CmTableReadCursorError>(*each, {CmTableReadCursorError::Deactivated}))
             return true;
     return false;
 }
@@ -85,25 +93,31 @@ public:
     }
 
     void LookForMissingTables() {
-        if (mMissingTables != 0 && CountMissingTables(*mConnection) < mMissingTables) ReopenCursor(nullptr);
+        if (mMissingTables != 0 && CountMissingTables(*mConnection) < mMissingTables) ReopenCursor(GetPlace(), nullptr);
     }
 
-    // A cursor stays unusable after its table has been deleted, moved or repaired. The new one continues where the old
-    // one was. If none opens, the old one is kept, and the result is false.
-    bool ReopenCursor(const CmError* failure) {
+    // Returns nothing for a cursor over two tables that has not found a record yet. The age is empty for two tables.
+    std::optional<SmCursorPlace> GetPlace() const {
         try {
-            const std::optional<CmTimeStamp> time = FindPosition();
-            const CmTimeStamp age = mReader->GetCursor().GetCurrentAge();
-            std::optional<SmCursorPlace>& start = mSettings.recorded.start;
-            start.reset();
-            if (time && age != CmTimeStamp()) start = SmCursorPlace{*time, age};
+            return SmCursorPlace{mReader->GetCursor().GetCurrentTimeStamp(), mReader->GetCursor().GetCurrentAge()};
+        } catch (const CmError&) {
+            return std::nullopt;
+        }
+    }
+
+    // A cursor stays unusable after its table has been deleted, moved or repaired. The new one begins at the place. If
+    // none opens, the old one is kept, and the result is false.
+    bool ReopenCursor(const std::optional<SmCursorPlace>& place, const CmError* failure) {
+        try {
+            const bool isInOneTable = place && place->age != CmTimeStamp();
+            mSettings.recorded.start = isInOneTable ? place : std::nullopt;
             // If another process has moved the table, only a server that opens the banks anew can find it.
-            if (mSharedServer == nullptr && failure != nullptr && IsAboutMissingTable(*failure))
+            if (failure != nullptr && IsAboutMissingTable(*failure))
                 Open();
             else
                 mReader = OpenReader(*mConnection);
-            if (time && !start)
-                mReader->GetCursor().MoveTo(mReader->GetPrimaryColumnId(), *time, SmMoveMode::AtOrBefore);
+            if (place && !isInOneTable)
+                mReader->GetCursor().MoveTo(mReader->GetPrimaryColumnId(), place->time, SmMoveMode::AtOrBefore);
             return true;
         } catch (const CmError&) {  // The caller reports the error that led here.
             return false;
@@ -126,14 +140,6 @@ private:
             std::min(mSettings.recorded.last, std::ranges::max_element(*tables, {}, getAge)->table.recorded);
     }
 
-    std::optional<CmTimeStamp> FindPosition() const {
-        try {
-            return mReader->GetCursor().GetCurrentTimeStamp();
-        } catch (const CmError&) {
-            return std::nullopt;  // A cursor over two tables has no position until it has found a record.
-        }
-    }
-
     std::ptrdiff_t CountMissingTables(CmStorageConnection& connection) const {
         return std::count_if(mSettings.tableNames.begin(), mSettings.tableNames.end(), [&](const std::string& name) {
             return !connection->TableExists(name, SmArchives::Include);
@@ -146,7 +152,7 @@ private:
     void Open() {
         const auto end = NmThread::CmDeadline::After(LongestMove);
         std::set<std::string> before = ListFolders();
-        for (int failures = 0;;) {
+        for (;;) {
             auto connection = OpenBanks();
             std::set<std::string> after = ListFolders();
             const bool isWhole =
@@ -159,7 +165,8 @@ private:
                 mConnection = std::move(connection);
                 return;
             } catch (const CmError& error) {
-                if (mSharedServer != nullptr || !IsAboutMissingTable(error) || ++failures == MostFailures) throw;
+                if (!IsAboutMissingTable(error) || end.IsOver()) throw;
+                NmThread::CmThread::Sleep(1);  // Let the other thread or process finish the move.
             }
         }
     }
@@ -305,13 +312,15 @@ std::uint32_t CmQVKStorageSourceToolkit::Move(const Step& step) {
     const CmScopedCriticalSectionLock lock(mLock);
     CmPlayback& playback = GetPlayback();
     playback.LookForMissingTables();
+    const std::optional<SmCursorPlace> place = playback.GetPlace();
     for (int failures = 1;; ++failures) {
         try {
             CmRecordReader& reader = playback.GetReader();
             return step(reader.GetCursor(), reader) ? StatusSuccess : StatusNone;
         } catch (const CmError& error) {
             const int most = IsAboutMissingTable(error) ? MostFailures : 1;
-            if (failures > most || !playback.ReopenCursor(&error)) throw CmStreamError<ImStreamError::Position>();
+            if (failures > most || !playback.ReopenCursor(place, &error))
+                throw CmStreamError<ImStreamError::Position>();
         }
     }
 }
@@ -361,12 +370,15 @@ std::uint32_t CmQVKStorageSourceToolkit::GetData(ImData*& data) {
     data = nullptr;
     const CmScopedCriticalSectionLock lock(mLock);
     CmPlayback& playback = GetPlayback();
+    const std::optional<SmCursorPlace> place = playback.GetPlace();
     for (int failures = 1;; ++failures) {
         try {
             data = playback.GetReader().Read().release();
             return StatusSuccess;
         } catch (const CmError& error) {
-            if (IsAboutMissingTable(error) && failures <= MostFailures && playback.ReopenCursor(&error)) continue;
+            // The search for motion can have left the cursor elsewhere.
+            const bool isReopened = playback.ReopenCursor(place, &error);
+            if (isReopened && IsAboutMissingTable(error) && failures <= MostFailures) continue;
             const NmTimeStamp::CmTimeSlice record = playback.GetReader().GetCurrentSlice();
             throw CmUnreadableRecordError(record, NM_LOCATION + ": The record at " +
                                                       record.GetBegin().GetAsRFC3339String(true) +
