@@ -155,7 +155,11 @@ void UseElsewhere(CmSite& site, SmDisk& disk) {
             i, "foreign case " + std::to_string(site.hour), {site.now - Hour * site.Draw(50), site.now}};
         server.database->Public_CreateSticker(camera.name,
                                               {sticker.id, sticker.time.GetBegin(), sticker.time.GetEnd()});
-        disk.foreignStickers.push_back(sticker);
+        // A kill leaves open whether the disk brings it.
+        if (site.disks.IsServerDown())
+            camera.expected.removedStickers.push_back(sticker.time);
+        else
+            disk.foreignStickers.push_back(sticker);
     }
     // The limits apply there, too. The disk has brought the stickers.
     server.database->CheckDiskUsage();
