@@ -147,8 +147,10 @@ void ExportSpan(CmSite& site) {
             const CmInterruptedReads recorder(site.Draw(1000), splitTable);
             exported = ExportAndPlay(site, camera, source, span);
         } catch (const NmError::CmError&) {
-            // Until they are repaired, tables of two banks can have the same name.
+            // Until they are repaired, tables of two banks can have the same name. Until its recorder comes back, a
+            // table that was created during a kill can lack columns.
             site.database.RunRepairs();
+            if (!camera.recorder && !site.disks.all[camera.disk].isAway) OpenRecorder(site, camera);
             exported = ExportAndPlay(site, camera, source, span);
         }
     });
