@@ -65,7 +65,10 @@ private:
 
 class TimeLine : public testing::Test, public CmTestTables {
 protected:
-    TimeLine() { clock.SetWallTime(At(0)); }
+    TimeLine() {
+        clock.SetWallTime(At(0));
+        live->NoteArrival();
+    }
 
     // The engine's split, without the catalogue.
     std::shared_ptr<CmTable> Split() {
@@ -496,6 +499,31 @@ TEST_F(TimeLine, MotionIsFollowedFromTheRecordingThatASearchHasFound) {
     EXPECT_EQ(reader->GetTimeSlice(id), motion[0]);
     ASSERT_TRUE(reader->MoveNext(id));
     EXPECT_EQ(reader->GetTimeSlice(id), motion[1]);
+}
+
+TEST_F(TimeLine, SequencesAreFollowedFromThePictureAndNotFromWhereTheirColumnWas) {
+    constexpr std::int64_t second = 1000, hour = 3600 * second;
+    for (const std::int64_t begin : {std::int64_t{0}, 7 * second, hour}) {  // The clock is set back by three seconds.
+        clock.Advance(CmTimeSpan::FromMinutes(1));
+        live->NoteArrival();
+        writer.AddAll(Frames(begin, begin + 10 * second, second));
+        EndSequence();
+        Split();
+    }
+    const CmTestReader reader = Read();
+    const CmColumnId media = reader.Id(), sequence = reader.Id(CommitSequenceColumnName);
+    ASSERT_TRUE(reader->MoveFirst(sequence));
+    for (int i = 0; i < 10; ++i) ASSERT_TRUE(reader->MoveNext(media));
+    ASSERT_EQ(reader->GetCurrentTimeStamp(), At(7 * second));
+    ASSERT_TRUE(reader->MoveNext(sequence));
+    EXPECT_EQ(reader->GetCurrentTimeStamp(), At(hour));
+
+    ASSERT_TRUE(reader->MoveFirst(sequence));
+    ASSERT_TRUE(reader->MoveLast(media));
+    EXPECT_FALSE(reader->MoveNext(sequence));
+    ASSERT_TRUE(reader->MoveFirst(media));
+    ASSERT_TRUE(reader->MoveNext(sequence));
+    EXPECT_EQ(reader->GetCurrentTimeStamp(), At(7 * second));
 }
 
 TEST_F(TimeLine, KeepsToOneRecordingIfTheOldTimesComeAgain) {

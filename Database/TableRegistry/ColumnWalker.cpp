@@ -183,8 +183,10 @@ bool CmColumnWalker::IsBeingRecorded(CmTimeStamp time) const {
 }
 
 void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
-    // The next record may begin exactly where this one ends.
-    if (time < mPiece.slice.GetBegin() || time >= mPiece.slice.GetEnd()) mPositioned = mFollows = false;
+    // Another recording can have the same time, and the next record may begin exactly where this one ends.
+    if (!mPositioned || mAge != mTimeLine.currentTable.age || time < mPiece.slice.GetBegin() ||
+        time >= mPiece.slice.GetEnd())
+        mPositioned = mFollows = false;
 }
 
 void CmColumnWalker::KeepPlace(SmTableKey& current) {
