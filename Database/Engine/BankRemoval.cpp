@@ -81,7 +81,7 @@ void CmBankOperations::RetireBank(ImStorageBank& bank, SmBankState next, SmBankF
     const CmTableList tables = mContext.tables.GetTablesInDirectory(bank.GetDirectory(), SmArchives::Include);
     // Take the archives out of the map first, so that readers no longer open them when the tables are deactivated.
     mContext.archiveMap.RemoveArchivesOfBank(&bank);
-    for (const CmTablePtr& table : tables) table->ReleaseAndDeactivate();
+    for (const CmTablePtr& table : tables) mLifeCycle.RetireTable(*table);
     mRepair.WaitForBank(bank.GetDirectory());
     // A table that is being created in this bank is not in the list. It can no longer be registered, so it is
     // discarded.

@@ -36,12 +36,7 @@ void CmDatabase::Close() {
     mContext.archiveMap.Clear();
     mContext.stickerStore.ForgetBanks();
     Attempt([&] {
-        for (const CmTablePtr& table : mContext.tables.GetAllTables())
-            Attempt([&] {
-                const bool dropsBufferedRecords = table->IsKeptOpen();
-                table->ReleaseAndDeactivate();
-                if (dropsBufferedRecords) mContext.catalogue.UpdateTableDatabaseData(*table);
-            });
+        for (const CmTablePtr& table : mContext.tables.GetAllTables()) mLifeCycle.RetireTable(*table);
     });
     mContext.tables.Clear();
     mContext.banks.Clear();

@@ -2498,6 +2498,18 @@ TEST_P(Engine, AfterAClockWasAheadASizeLimitDeletesTheOldestFirst) {
     }
 }
 
+TEST_P(Engine, WhatWasBufferedWhenABankWasLostIsNotListedWhenItReturns) {
+    db.ConfigureTable("Gate", "<prebuffer_mode>disk</prebuffer_mode>");
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("b"));
+    db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+    recorder.Write(0, 3);
+    db.Split("Gate");
+    db->Public_RemoveBank(db.GetPath("b"), SmBankFiles::Keep);
+    fs::remove(db.GetPath("b") + "/" + CacheFileName);  // A bank that fails doesn't store it.
+    db->Public_AddBank(db.Describe("b"));
+    EXPECT_THAT(Archives(), IsEmpty());
+}
+
 TEST_P(Engine, AfterAClockWasAheadADeletedCameraDoesNotReturnWithItsDisk) {
     CmManualClock clock(SmSleeps::AdvanceTheClock);
     clock.SetWallTime(TimeOfRecord(3600));

@@ -228,6 +228,14 @@ void CmTableLifeCycle::ChangeLiveTableOfRepair(const NmFile::CmDirectory& folder
     mContext.waitingTables.Add(directory, folder.GetName(), {.wait = SmTableWait::ForRepair, .camera = liveName});
 }
 
+void CmTableLifeCycle::RetireTable(CmTable& table) {
+    Attempt([&] {
+        const bool dropsBufferedRecords = table.IsKeptOpen();
+        table.ReleaseAndDeactivate();
+        if (dropsBufferedRecords) mContext.catalogue.UpdateTableDatabaseData(table);
+    });
+}
+
 void CmTableLifeCycle::AbandonTable(CmTable& table) {
     const CmTablePtr registered = mContext.tables.RemoveTable(table.GetName());
     table.ReleaseAndDeactivate();

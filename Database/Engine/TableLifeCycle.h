@@ -79,6 +79,8 @@ public:
     // Hands such a folder to another live table. The caller has reserved the folder's name.
     void ChangeLiveTableOfRepair(const NmFile::CmDirectory& folder, const std::string& previous,
                                  const std::string& liveName);
+    // Deactivates a table whose bank leaves. Its buffered records are dropped, and the catalogue knows that.
+    void RetireTable(CmTable& table);
     // Takes a table out of use without touching its folder, which the next disk check examines.
     void AbandonTable(CmTable& table);
     // Replaces a table that a failure has deactivated by a new object for the same folder, so that clients can open it
