@@ -200,6 +200,9 @@ void CanOpenForWrite(const CmFile& file, SmFilePresence presence) {
             },
             WritabilityAttempts);
     } catch (const CmError& error) {
+        // On a full disk, some file systems create no files. Only an open bank can make room there.
+        const auto* const cause = NmError::FindCause<NmError::CmSystemError>(error);
+        if (cause != nullptr && (cause->GetErrorCode() == ENOSPC || cause->GetErrorCode() == EDQUOT)) return;
         NM_THROW(CmError, "While checking " + file.GetPath() + " for writability:" + GetReason(error));
     }
     try {

@@ -239,8 +239,13 @@ TEST_F(StorageLayer, ProbesLeaveNothingBehindAndDestroyNothing) {
             StrEq("While checking " + mFolder / "new/no/b" + " for writability:No such file or directory")));
     EXPECT_FALSE(Storage::CheckBankAccess(mFolder / "new"));
 
+    {
+        const CmFaultyFiles full(1, CmFaultyFiles::SmFault::AllAfter, ENOSPC);
+        EXPECT_NO_THROW(Storage::CheckFilesWritable(mFolder / "bank", {"a", "new"}));
+    }
     const CmFaultyFiles readOnly(1, CmFaultyFiles::SmFault::AllAfter, EROFS);
     EXPECT_TRUE(Storage::CheckBankAccess(mFolder / "bank"));
+    EXPECT_THROW(Storage::CheckFilesWritable(mFolder / "bank", {"a", "new"}), CmError);
 }
 
 TEST_F(StorageLayer, AProbeSparesAFileThatAppearsWhileItRuns) {
