@@ -45,6 +45,7 @@ struct SmBankSettings {
     SmArchiveLink archiveLink;
     // The minimum time stamp means "never".
     NmTimeStamp::CmTimeStamp lastSuccessfulArchiveRun{NmTimeStamp::SmStampKind::Minimum};
+    std::uint64_t revision = 0;  // Rises whenever a client changes the settings. It is not stored.
 };
 
 struct SmBankConfiguration : SmBankSettings {

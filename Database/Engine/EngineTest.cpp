@@ -2639,6 +2639,24 @@ TEST_P(Engine, AfterAClockWasBehindNothingIsDeletedEarly) {
     }
 }
 
+// On a large site, the queue that a mistake has filled takes minutes.
+TEST_P(Engine, AfterALimitWasCorrectedNothingMoreIsDeletedForIt) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(0));
+    db.Record("Gate", "a", 0, 5);
+    db.Split("Gate");
+    clock.SetWallTime(TimeOfRecord(3600));
+    db.Configure("a", "<max_minutes>1</max_minutes>");
+    db->CheckDiskUsage();
+    db.Configure("a", "<max_minutes>1000</max_minutes>");
+    EXPECT_EQ(db.RunTasks(), 1u);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+    db.Configure("a", "<max_minutes>1</max_minutes>");
+    db->CheckDiskUsage();
+    db.RunTasks();
+    EXPECT_THAT(db.Read("Gate"), IsEmpty());
+}
+
 TEST_P(Engine, AClockThatIsDaysBehindForAMomentMakesNoArchiveOlder) {
     CmManualClock clock(SmSleeps::AdvanceTheClock);
     db.Configure("a", "<max_minutes>60</max_minutes>");

@@ -50,9 +50,11 @@ struct CmDatabaseArchiver::SmBank {
     bool HasDestination() const { return settings.archiveLink.HasDestination(); }
     bool HasMaxAge() const { return settings.maxTime > CmTimeSpan(); }
     SmArchiveTableWork Describe(const SmArchiveTableInfo& archive, const SmReason& reason) const {
-        return DescribeWork(reason.begun,
-                            {storage->GetDirectory(), storage->GetName(), archive.name, archive.archiveSource,
-                             settings.maxTime, reason.limitBytes, reason.spaceLimitName, reason.text});
+        SmArchiveTableWork work = DescribeWork(
+            reason.begun, {storage->GetDirectory(), storage->GetName(), archive.name, archive.archiveSource,
+                           settings.maxTime, reason.limitBytes, reason.spaceLimitName, reason.text});
+        work.bankRevision = settings.revision;
+        return work;
     }
 
     const ImStorageBank* storage;

@@ -157,6 +157,7 @@ void CmStorageBank::ApplyConfiguration(const SmBankConfigurationUpdate& update) 
     update.archiveSkipTime.CopyTo(changed.archiveSkipTime);
     update.archiveLink.CopyTo(changed.archiveLink);
     changed.archiveLink.source = GetDirectory();
+    ++changed.revision;
 
     CmTimeStamp nextArchiveTime = mNextArchiveTime;
     if (update.archiveSchedule.CopyTo(changed.archiveSchedule) && changed.archiveSchedule.IsDefined()) {

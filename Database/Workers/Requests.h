@@ -1,6 +1,7 @@
 // The work that retention hands to the background pools. Plain values.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #include "Database/Configuration/DatabaseConfiguration.h"
@@ -12,7 +13,8 @@ namespace NmDatabase {
 struct SmArchiveTableWork {
     CmDatabaseEvent begun, succeeded, failed;
     std::string name;
-    std::string archiveSource;  // The live table, or empty if there is none.
+    std::string archiveSource;       // The live table, or empty if there is none.
+    std::uint64_t bankRevision = 0;  // The SmBankSettings::revision that demands the work.
 };
 
 using SmArchiveTableDeletion = SmArchiveTableWork;

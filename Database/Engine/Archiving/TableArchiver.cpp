@@ -54,7 +54,10 @@ void CmTableArchiver::DeleteArchiveTable(const SmArchiveTableDeletion& request) 
     try {
         TableReservationsScope scope(mContext.reservations);
         mContext.WaitAndReserve(scope, request.name);
-        if (mContext.tables.FindExistingTable(request.name)->IsLocked()) return;
+        const CmTablePtr table = mContext.tables.FindExistingTable(request.name);
+        // If somebody has corrected the bank's limits since, the next disk check decides anew.
+        const ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(*table);
+        if (table->IsLocked() || bank.GetSettings().revision != request.bankRevision) return;
         mContext.events.PostEvent(request.begun);
         if (!mLifeCycle.DeleteTableUnlessLocked(request.name)) ThrowLockedMeanwhile(request.name);
     } catch (const CmError& error) {
