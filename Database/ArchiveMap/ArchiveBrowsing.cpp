@@ -30,8 +30,9 @@ std::vector<SmPlayedTable> CmArchiveMap::FindTablesAt(const SmBrowsedColumn& col
     const CmColumnTimeline& timeline = live.timeline.Browse(column);
     const std::optional<SmTablePlace> place = current.name.empty() ? std::nullopt : FindPlace(live, column, current);
     std::optional<std::size_t> recording;
-    if (recordings == SmRecordings::Current) {
-        if (!place || !live.timeline.IsCovered(place->recording, time)) return {};
+    if (recordings != SmRecordings::All) {
+        const bool mustCover = recordings == SmRecordings::Covering;
+        if (!place || (mustCover && !live.timeline.IsCovered(place->recording, time))) return {};
         recording = place->recording;
     }
     std::vector<SmPlayedTable> tables = timeline.FindTablesAt(time, recording);

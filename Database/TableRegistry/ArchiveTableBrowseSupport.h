@@ -31,7 +31,8 @@ enum class SmPlayDirection {
     Following,
 };
 
-enum class SmRecordings { All, Current };
+// Covering stands for the current recording, if that covers the time.
+enum class SmRecordings { All, Current, Covering };
 
 // Where a cursor is: at the time, in a table of that age (CmTable::GetRecordingTime).
 struct SmCursorPlace {
@@ -109,8 +110,7 @@ public:
     virtual NmThread::CmReadWriteLock& AcquireBrowseLock(const std::string& liveTable) = 0;
     virtual void ReleaseBrowseLock(const std::string& liveTable) = 0;
 
-    // Returns the tables among which is the one with the nearest record, on each side of the time. With Current, only
-    // those of the current table's recording count, and there are none if that recording does not cover the time.
+    // Returns the tables among which is the one with the nearest record, on each side of the time.
     virtual std::vector<SmPlayedTable> FindTablesAt(const SmBrowsedColumn& column, CmTimeStamp time,
                                                     const SmTableKey& current, SmRecordings recordings) = 0;
     // Returns the table in which the next record begins, for a cursor at the last record of the table. With Backward,

@@ -750,6 +750,25 @@ TEST_F(TimeLine, LeavesAnArchiveThatRetentionIsDeleting) {
     EXPECT_EQ(backward->GetCurrentTimeStamp(), At(10));
 }
 
+TEST_F(TimeLine, StepsIntoItsTableAfterTheRecordAtItsEndWasRemoved) {
+    std::vector<std::shared_ptr<CmTable>> tables;
+    for (const std::int64_t begin : {0, 5000, 10'000}) {  // Three recordings.
+        writer.AddAll(Frames(begin, begin + 40, 10));
+        tables.push_back(Split());
+    }
+    const CmTestReader reader = Read();
+    const CmColumnId media = reader.Id();
+    for (const std::int64_t removed : {5030, 5000}) {
+        SCOPED_TRACE(removed);
+        ASSERT_TRUE(reader->MoveTo(media, At(removed), SmMoveMode::Nearest));
+        const CmTableLease table(manager, tables[1]->GetName());
+        ASSERT_TRUE(table->RemoveRecordsInTimeSlice(Slice(removed - 15, removed + 15), {.committed = true}));
+        archives.map.AddArchiveTable("Camera", tables[1]);
+        ASSERT_TRUE(removed == 5030 ? reader->MovePrevious(media) : reader->MoveNext(media));
+        EXPECT_EQ(reader->GetCurrentTimeStamp(), At(5010));
+    }
+}
+
 TEST_F(TimeLine, GoesOnBehindAnArchiveThatHasLostItsRecords) {
     writer.SetMotion(0, true);
     writer.AddAll(Frames(0, 20, 10));

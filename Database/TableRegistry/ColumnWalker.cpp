@@ -132,7 +132,7 @@ bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
     const auto findTables = [&](SmRecordings recordings) {
         return mTimeLine.archives.FindTablesAt(column, time, mTimeLine.currentTable, recordings);
     };
-    const std::vector<SmPlayedTable> recording = findTables(SmRecordings::Current);
+    const std::vector<SmPlayedTable> recording = findTables(SmRecordings::Covering);
     // If a clock was set back by less than the longest interval, the tables before and after that are one recording.
     const auto current = std::find_if(recording.begin(), recording.end(), [&](const SmPlayedTable& each) {
         return each.place == 0 && each.first.GetBegin() <= time && time < each.last.GetEnd();
@@ -178,7 +178,7 @@ bool CmColumnWalker::IsBeingRecorded(CmTimeStamp time) const {
     if (mTimeLine.sequenceColumn.empty() || mKind == SmColumnKind::CommitSequence) return false;
     CmColumnWalker scout(mTimeLine, mTimeLine.sequenceColumn, SmColumnKind::CommitSequence);
     const auto tables =
-        mTimeLine.archives.FindTablesAt(scout.Describe(), time, mTimeLine.currentTable, SmRecordings::Current);
+        mTimeLine.archives.FindTablesAt(scout.Describe(), time, mTimeLine.currentTable, SmRecordings::Covering);
     return scout.SeekAmong(tables, time, SmMoveMode::AtOrBefore) && scout.mPiece.slice.Contains(time);
 }
 
