@@ -965,6 +965,27 @@ TEST_P(Engine, MotionGoesOnAfterASplitWhicheverWriteFails) {
     }
 }
 
+// The recorder sends again what was refused, and the motion with it.
+TEST_P(Engine, MotionBeginsAnewAfterItsEndWasRefused) {
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    for (int failAt = 1, done = 0; !done; ++failAt) {
+        SCOPED_TRACE(failAt);
+        const std::string name = "Gate" + std::to_string(failAt);
+        std::optional<CmTestRecorder> recorder(std::in_place, *db, name, db.GetPath("a"));
+        CmMotion::Set(*recorder, 0, true);
+        recorder->Write(0, 4);
+        CmFaultyFiles files(failAt);
+        const bool isEnded = NmError::Attempt([&] { CmMotion::Set(*recorder, 3, false); });
+        done = !files.HasStruck();
+        files.FailAt(CmFaultyFiles::Never);
+        if (isEnded) continue;
+        recorder.emplace(*db, name, db.GetPath("a"));
+        CmMotion::Set(*recorder, 3, true);
+        recorder->Write(3, 5);
+        EXPECT_EQ(CmMotion::Read(*db, name).back(), std::pair(3, 5));
+    }
+}
+
 TEST_P(Engine, KeepsWhatIsRecordedWithoutMedia) {
     constexpr int day = 86'400;
     CmMotion::CmPeriods expected;

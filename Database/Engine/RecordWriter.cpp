@@ -67,7 +67,8 @@ CmTableWriteCursor* CmRecordWriter::OpenTableWriteCursor(CmTable& table) {
         mContext.WaitAndReserve(scope, name);
         table.ThrowIfNotActive();
         // The clock may have been set back since the last writer has ended its sequences.
-        if (mSplitter.SplitLiveTable(name).empty() && !table.HasWriteCursor()) table.RemoveInheritedSequences();
+        (void)mSplitter.SplitLiveTable(name);
+        if (!table.HasWriteCursor()) table.RemoveInheritedSequences();
         mLifeCycle.UpdateTableDatabaseState(table, RecoveryAction::Repair);
         return table.OpenWriteCursorWithSigning();
     });
