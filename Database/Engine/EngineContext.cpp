@@ -108,10 +108,13 @@ CmTablePtr CmEngineContext::FindFormerTable(const std::string& name) {
     return played ? played : mFormerTables[name];
 }
 
-std::set<NmTimeStamp::CmTimeStamp> CmEngineContext::GetAgesOfArchives(const std::string& camera) const {
+std::set<NmTimeStamp::CmTimeStamp> CmEngineContext::GetAgesOfArchives(const std::string& camera,
+                                                                      const ImStorageBank* bank) const {
     std::set<NmTimeStamp::CmTimeStamp> ages;
-    for (const std::string& name : archiveMap.GetArchivesOfTable(camera))
-        if (const CmTablePtr table = tables.FindTable(name)) ages.insert(table->GetRecordingTime());
+    for (const std::string& name : archiveMap.GetArchivesOfTable(camera)) {
+        const CmTablePtr table = tables.FindTable(name);
+        if (table && (bank == nullptr || table->GetStorageBank() == bank)) ages.insert(table->GetRecordingTime());
+    }
     return ages;
 }
 

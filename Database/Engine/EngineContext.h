@@ -83,8 +83,8 @@ public:
     // next one of its name. Null stands for none.
     void NoteFormerTable(const std::string& name, const CmTablePtr& table);
     CmTablePtr FindFormerTable(const std::string& name);
-    // See CmTable::GetRecordingTime.
-    std::set<NmTimeStamp::CmTimeStamp> GetAgesOfArchives(const std::string& camera) const;
+    // See CmTable::GetRecordingTime. Null stands for all banks.
+    std::set<NmTimeStamp::CmTimeStamp> GetAgesOfArchives(const std::string& camera, const ImStorageBank* bank) const;
     // Only requests for the same bank wait for its disk. The caller holds no lock.
     void ApplyBankConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing);
     // Posts a warning if the bank has limits that cannot work, because nothing splits the live tables.

@@ -1669,6 +1669,12 @@ TEST_P(Engine, PlaysAnArchiveOnceIfAKilledMoveHasLeftItInBothBanks) {
     RestartWithoutCache();
     ASSERT_EQ(Archives().size(), 4u);
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 310));
+
+    db.Stop();
+    fs::remove(db.GetPath("a") + "/" + first + "/" + MediaColumnName + "/pindex.idx");
+    RestartWithoutCache();
+    db.RunRepairs();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 310));
 }
 
 TEST_P(Engine, AddsABankWithADuplicateOnlyIfThatIsEmpty) {

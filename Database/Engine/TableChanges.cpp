@@ -232,7 +232,7 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
         if (const std::string archive = SplitFromRecorder(name); !archive.empty())
             scope.ReserveTable(*archives.insert(archive).first);
         // The streams of one camera are often recorded into two tables from the same moment on.
-        std::set<CmTimeStamp> ages = mContext.GetAgesOfArchives(liveName);
+        std::set<CmTimeStamp> ages = mContext.GetAgesOfArchives(liveName, nullptr);
         if (const CmTablePtr live = mContext.tables.FindTable(liveName)) ages.insert(live->GetRecordingTime());
         for (const NmFile::CmDirectory& folder : repairs) mLifeCycle.ChangeLiveTableOfRepair(folder, name, liveName);
         // One is open at a time, because a camera can have more archives than the process has descriptors.
