@@ -41,7 +41,7 @@ void CmColumnTimeline::Add(SmEntry entry) {
             entry.begin = FindBeginOfLast(mEntries.size() - 1);
     }
     mEntries.push_back(entry);
-    mNewest = std::max(mNewest, entry.age);
+    if (HasNew(mEntries.size() - 1)) mNewest = std::max(mNewest, entry.age);
 }
 
 SmPlayedTable CmColumnTimeline::Describe(std::size_t entry) const {

@@ -63,7 +63,7 @@ private:
     const bool mIsState;
     std::vector<SmEntry> mEntries;
     std::size_t mArchives = 0;                        // How many of the entries are archives.
-    CmTimeStamp mNewest = CmTimeStamp::FromTicks(0);  // The greatest age of an entry.
+    CmTimeStamp mNewest = CmTimeStamp::FromTicks(0);  // The greatest age of an entry with new records.
     std::string mLiveTable;
     SmArchiveColumnRange mLiveRecords;
     // The archives in the order of their first record, with the greatest end up to each. So every search starts by

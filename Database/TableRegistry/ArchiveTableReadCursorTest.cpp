@@ -501,6 +501,23 @@ TEST_F(TimeLine, MotionIsFollowedFromTheRecordingThatASearchHasFound) {
     EXPECT_EQ(reader->GetTimeSlice(id), motion[1]);
 }
 
+TEST_F(TimeLine, AFollowerOfMotionSeesWhatComesAfterASplitDuringMotion) {
+    const CmTestReader reader = Read();
+    const CmColumnId motion = reader.Id(MotionColumnName);
+    for (std::int64_t begin = 0; begin < 360; begin += 60) {
+        clock.Advance(CmTimeSpan::FromMinutes(1));
+        writer.SetMotion(begin, true);
+        writer.AddAll(Frames(begin, begin + 20, 10));
+        if (begin % 120 == 0) Split();
+        writer.AddAll(Frames(begin + 20, begin + 40, 10));
+        ASSERT_TRUE(reader->MoveNext(motion));
+        EXPECT_EQ(reader->GetTimeSlice(motion), Slice(begin, begin + 40));
+        EXPECT_FALSE(reader->MoveNext(motion));
+        writer.SetMotion(begin + 40, false);
+        writer.AddAll(Frames(begin + 40, begin + 60, 10));
+    }
+}
+
 TEST_F(TimeLine, SequencesAreFollowedFromThePictureAndNotFromWhereTheirColumnWas) {
     constexpr std::int64_t second = 1000, hour = 3600 * second;
     for (const std::int64_t begin : {std::int64_t{0}, 7 * second, hour}) {  // The clock is set back by three seconds.
