@@ -28,7 +28,9 @@ bool PrepareStorage(TableDatabaseWrapper& wrapper, const ImStorageBank& bank) {
                                           "'. Insufficient access rights to perform the operation.");
         case VerifyResult::InvalidPragmas: {
             constexpr char text[] = "Invalid pragma configuration";
-            wrapper.GetLogger().LogError(text);
+            wrapper.GetLogger().LogError(std::string(text) +
+                                         ": the catalogue needs 'journal_mode' and 'synchronous', for example "
+                                         "'truncate' and 'FULL', and takes no pragma that SQLite does not know.");
             NM_THROW(CmDatabaseError, text);
         }
     }
