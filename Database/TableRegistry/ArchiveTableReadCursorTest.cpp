@@ -543,6 +543,24 @@ TEST_F(TimeLine, SequencesAreFollowedFromThePictureAndNotFromWhereTheirColumnWas
     EXPECT_EQ(reader->GetCurrentTimeStamp(), At(7 * second));
 }
 
+TEST_F(TimeLine, ThePreviousSequenceIsNotTheOneThatASplitHasCut) {
+    writer.AddAll(Frames(0, 40, 10));
+    EndSequence();
+    Split();
+    for (const std::int64_t begin : {5000, 5040, 5080}) {
+        writer.AddAll(Frames(begin, begin + 40, 10));
+        Split();
+    }
+    const CmTestReader reader = Read();
+    const CmColumnId media = reader.Id(), sequence = reader.Id(CommitSequenceColumnName);
+    for (const std::int64_t time : {5110, 5060, 5000}) {
+        SCOPED_TRACE(time);
+        ASSERT_TRUE(reader->MoveTo(media, At(time), SmMoveMode::Nearest));
+        ASSERT_TRUE(reader->MovePrevious(sequence));
+        EXPECT_EQ(reader->GetTimeSlice(sequence), Slice(0, 40));
+    }
+}
+
 TEST_F(TimeLine, KeepsToOneRecordingIfTheOldTimesComeAgain) {
     live->EnableSigning();
     const CmSlices first = Frames(0, 100, 10), again = Frames(50, 150, 10);

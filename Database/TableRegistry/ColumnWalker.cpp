@@ -173,13 +173,18 @@ bool CmColumnWalker::SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeS
     return (mPositioned && mPiece.slice == nearest) || seekIn(*best);
 }
 
+// Goes to the record at the time, in the recording where the cursor is. Returns false if there is none.
+bool CmColumnWalker::GoBeside(CmTimeStamp time) {
+    const auto tables =
+        mTimeLine.archives.FindTablesAt(Describe(), time, mTimeLine.currentTable, SmRecordings::Covering);
+    return SeekAmong(tables, time, SmMoveMode::AtOrBefore) && mPiece.slice.Contains(time);
+}
+
 // Returns true if the recording where the cursor is went on at the time, although this column has no record then.
 bool CmColumnWalker::IsBeingRecorded(CmTimeStamp time) const {
     if (mTimeLine.sequenceColumn.empty() || mKind == SmColumnKind::CommitSequence) return false;
     CmColumnWalker scout(mTimeLine, mTimeLine.sequenceColumn, SmColumnKind::CommitSequence);
-    const auto tables =
-        mTimeLine.archives.FindTablesAt(scout.Describe(), time, mTimeLine.currentTable, SmRecordings::Covering);
-    return scout.SeekAmong(tables, time, SmMoveMode::AtOrBefore) && scout.mPiece.slice.Contains(time);
+    return scout.GoBeside(time);
 }
 
 void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
@@ -247,7 +252,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveLast() {
 CmColumnWalker::CmMoveResult CmColumnWalker::Step(CmTimeStamp current, SmMoveMode direction) {
     const bool forward = direction == SmMoveMode::After;
     mFollows = mFollows && forward;
-    if (!IsStillAt(current) && !(current == mPlace.slice.GetBegin() && ReturnToPlace()))
+    if (!IsStillAt(current) && !(current == mPlace.slice.GetBegin() && ReturnToPlace()) && !GoBeside(current))
         return StepBeside(current, direction);
     if (!forward) GoToBegin();
     return GoOn(!forward   ? SmPlayDirection::Backward
@@ -255,7 +260,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::Step(CmTimeStamp current, SmMoveMod
                            : SmPlayDirection::Forward);
 }
 
-// Goes on from the record of another column.
+// Goes on from the record of another column, beside which this column has none.
 CmColumnWalker::CmMoveResult CmColumnWalker::StepBeside(CmTimeStamp current, SmMoveMode direction) {
     const SmTableKey& table = mTimeLine.currentTable;
     const SmBrowsedColumn& column = Describe();

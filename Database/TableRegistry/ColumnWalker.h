@@ -103,6 +103,7 @@ private:
     bool SeekInCurrentTable(CmTimeStamp time, SmMoveMode mode);
     bool Seek(CmTimeStamp time, SmMoveMode mode);
     bool SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeStamp time, SmMoveMode mode);
+    bool GoBeside(CmTimeStamp time);
     bool IsBeingRecorded(CmTimeStamp time) const;
     bool ReturnToPlace();
     CmMoveResult StepBeside(CmTimeStamp current, SmMoveMode direction);
