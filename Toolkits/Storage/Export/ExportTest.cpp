@@ -188,16 +188,15 @@ TEST_F(StorageExport, ARecordingWhoseTimesRepeatIsExportedWhole) {
             CmTestRecording(server, c.name, CmTestRecording::Signed).Add(clip);
             recorded = Join(recorded, clip);
         }
-        const std::string source = server.DescribeSource(std::string("<name>") + c.name + "</name>");
+        // However the host has written the description, it plays this recording.
+        std::string source = server.DescribeSource(std::string("<name>") + c.name + "</name>");
+        source = std::regex_replace(source, std::regex("<toolkit type=.source."), "$& xmlns='urn:host'");
+        source = std::regex_replace(source, std::regex("<get_source>"), "<table><name>unused</name></table>$&");
         const SmOutcome outcome = Export({source, Generate, c.name});
         const CmClip exported = CmTestPlayer(outcome.text).PlayAll();
         EXPECT_EQ(sort(exported), sort(recorded));
         EXPECT_EQ(exported, CmTestPlayer(source).PlayAll());
         EXPECT_EQ(outcome.result->GetProperty(SignaturesMissing), nullptr);
-
-        const std::string other = std::regex_replace(source, std::regex(">qvks<"), "> QVKS\n<");
-        const CmTimeSlice span{CmTimeStamp(TimeOf(0)), CmTimeStamp(TimeOf(200))};
-        EXPECT_GT(FindRecordingRuns({other}, span, [] { return false; }).runs.size(), 1u);
 
         const SmOutcome copy = Export({outcome.text, Include, std::string("copy of ") + c.name});
         EXPECT_EQ(CmTestPlayer(copy.text).PlayAll(), exported);

@@ -13,6 +13,7 @@
 #include "Toolkits/Framework/Data/ExportData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/Properties.h"
+#include "Toolkits/Storage/Source/SourceSettings.h"
 #include "Toolkits/Storage/Source/StorageSourceToolkit.h"
 
 using NmDatabase::SmRecordedTable;
@@ -22,18 +23,22 @@ using NmTimeStamp::CmTimeStamp;
 namespace NmToolkit {
 namespace {
 
-constexpr char StorageSource[] = "//toolkit[@type='source']/config[table or get_source/table]";
-
 constexpr std::chrono::milliseconds PollInterval{20};
 constexpr auto LongestWait = NmTimeStamp::CmTimeSpan::FromMinutes(1);
+
+// Returns null if the description has no storage source.
+boost::shared_ptr<NmXerces::CmXmlNodeWrapper> FindStorageSource(NmXerces::CmXmlDocumentWrapper& description) {
+    for (const auto& toolkit : description.SelectNodes("//toolkit"))
+        if (toolkit->SelectSingleNode(GetStorageTablePath(*toolkit))) return toolkit;
+    return nullptr;
+}
 
 // Returns the tables that a description's storage source plays, as CmQVKStorageSourceToolkit::GetRecordedTables does.
 std::vector<SmNamedTable> FindTables(const std::string& description, const std::function<bool()>& isCancelled,
                                      SmFoundRuns& found) {
-    const auto document = NmXerces::CmXmlWrapper::LoadXml(description);
-    const auto settings = document->SelectSingleNode(StorageSource);
-    if (!settings) return {};
-    CmQVKStorageSourceToolkit source(settings->SelectSingleNode("..")->ToString("UTF-8"));
+    const auto toolkit = FindStorageSource(*NmXerces::CmXmlWrapper::LoadXml(description));
+    if (!toolkit) return {};
+    CmQVKStorageSourceToolkit source(toolkit->ToString("UTF-8"));
     source.ConnectSimple(0);
     const auto end = NmThread::CmDeadline::After(LongestWait);
     auto tables = source.GetRecordedTables();
@@ -124,9 +129,9 @@ SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmT
 std::string LimitToRun(const std::string& source, const SmRecordingRun& run) {
     if (run.recorded == NmDatabase::SmRecordedSpan()) return source;
     const auto document = NmXerces::CmXmlWrapper::LoadXml(source);
-    const auto settings = document->SelectSingleNode(StorageSource);
-    if (!settings) return source;
-    const auto table = settings->SelectSingleNode("table | get_source/table");
+    const auto toolkit = FindStorageSource(*document);
+    if (!toolkit) return source;
+    const auto table = toolkit->SelectSingleNode(GetStorageTablePath(*toolkit));
     table->SetAttributeValue("recorded_from", std::to_string(run.recorded.first.GetAsMilliseconds()));
     table->SetAttributeValue("recorded_to", std::to_string(run.recorded.last.GetAsMilliseconds()));
     return document->GetDocumentElement()->ToString("UTF-8");

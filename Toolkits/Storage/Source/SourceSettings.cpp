@@ -29,8 +29,12 @@ SmStorageColumn ToColumn(const std::string& name, const std::string& path) {
 
 }  // namespace
 
-SmStorageSourceSettings ReadStorageSourceSettings(NmXerces::CmXmlDocumentWrapper& description,
-                                                  const std::string& tablePath) {
+std::string GetStorageTablePath(const CmXmlNodeWrapper& toolkit) {
+    return toolkit.SelectSingleNode("config/get_source/toolkit") ? "config/get_source/table" : "config/table";
+}
+
+SmStorageSourceSettings ReadStorageSourceSettings(NmXerces::CmXmlDocumentWrapper& description) {
+    const std::string tablePath = "/toolkit/" + GetStorageTablePath(*description.GetDocumentElement());
     const auto table = description.SelectSingleNode(tablePath);
     if (!table) throw CmMissingValue("/toolkit/config/table", "The source needs " + tablePath + ".");
 

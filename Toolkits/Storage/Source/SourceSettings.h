@@ -26,7 +26,8 @@ struct SmStorageSourceSettings {
     NmDatabase::SmRecordedSpan recorded;
 };
 
-SmStorageSourceSettings ReadStorageSourceSettings(NmXerces::CmXmlDocumentWrapper& description,
-                                                  const std::string& tablePath);
+// Returns the path to the <table> element from a source's <toolkit>. Sources with a shared server have it elsewhere.
+std::string GetStorageTablePath(const NmXerces::CmXmlNodeWrapper& toolkit);
+SmStorageSourceSettings ReadStorageSourceSettings(NmXerces::CmXmlDocumentWrapper& description);
 
 }  // namespace NmToolkit

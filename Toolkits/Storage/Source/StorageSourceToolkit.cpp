@@ -249,8 +249,7 @@ SmStorageSourceSettings CmQVKStorageSourceToolkit::ReadConfiguration() {
         const auto server = document->SelectSingleNode("/toolkit/config/get_source/toolkit");
         const std::string serverDescription = server ? server->ToString("UTF-8") : "";  // This counts as reading it.
         if (server && mSharedServer == nullptr) CreateSharedServer(serverDescription);
-        SmStorageSourceSettings settings =
-            ReadStorageSourceSettings(*document, server ? "/toolkit/config/get_source/table" : "/toolkit/config/table");
+        SmStorageSourceSettings settings = ReadStorageSourceSettings(*document);
         ReportUnreadSettings(*document);
         return settings;
     } catch (const NmXerces::CmXmlError&) {
