@@ -390,6 +390,37 @@ TEST_P(StorageExportWithLoss, NamesWhatItHasPassedOver) {
 }
 INSTANTIATE_TEST_SUITE_P(OfABankThatReturns, StorageExportWithLoss, testing::Bool());
 
+// Calls a function when the calling thread has written so many groups of pictures.
+class CmCountedGroups : public CmForwardingFiles {
+public:
+    CmCountedGroups(int count, std::function<void()> call) : mLeft(count), mCall(std::move(call)) {}
+    ssize_t WriteAt(int file, std::span<const iovec> pieces, std::uint64_t offset) override {
+        const bool isGroup = std::ranges::any_of(pieces, [](const iovec& each) { return each.iov_len > PictureSize; });
+        if (isGroup && std::this_thread::get_id() == mThread && --mLeft == 0) mCall();
+        return CmForwardingFiles::WriteAt(file, pieces, offset);
+    }
+    static constexpr std::size_t PictureSize = 10'000;
+
+private:
+    const std::thread::id mThread = std::this_thread::get_id();
+    int mLeft;
+    const std::function<void()> mCall;
+};
+
+TEST_F(StorageExport, SaysThatSignedRecordsWereDeletedMeanwhile) {
+    const CmTestServer server;
+    CmStorageConnection connection(server.GetServer());
+    std::vector<std::string> archives;
+    for (int first = 0; first < 30; first += 10) {
+        CmTestRecording(server, "gate", CmTestRecording::Signed)
+            .Add(MakePictures(first, first + 10, 2 * CmCountedGroups::PictureSize));
+        archives.push_back(connection->CreateLocalArchive("gate", {}));
+    }
+    connection->SetStickers({});  // Nothing is deleted before.
+    const CmCountedGroups groups(3, [&] { connection->DeleteTable(archives[1], SmSelectTables::Table); });
+    EXPECT_THROW(Export({server.DescribeSource("<name>gate</name>"), Include}), ImStreamError);
+}
+
 TEST_F(StorageExport, TamperingWithAStoredTableShows) {
     const CmTestServer server;
     CmTestRecording(server, "gate", CmTestRecording::Signed).Add(Join(MakePictures(0, 20), MakePictures(25, 35)));

@@ -95,13 +95,22 @@ std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, SmFou
         return StatusEnded;
 
     CmExportWriter writer(settings);
-    bool copied = CopySpan(reader, writer, settings, control);
-    while (reader.ConnectToNextRun()) {
-        writer.BeginRun();
-        copied = CopySpan(reader, writer, settings, control) || copied;
+    const auto findLosses = [&] {
+        mExportSources.FindLosses({settings.source}, settings.span, control.isCancelled, found);
+        RequireWholeRecords(reader, settings);
+    };
+    bool copied = false;
+    try {
+        copied = CopySpan(reader, writer, settings, control);
+        while (reader.ConnectToNextRun()) {
+            writer.BeginRun();
+            copied = CopySpan(reader, writer, settings, control) || copied;
+        }
+    } catch (const ImSigningError&) {
+        findLosses();  // Nobody has changed anything if an archive was deleted, or its disk was away.
+        throw;
     }
-    mExportSources.FindLosses({settings.source}, settings.span, control.isCancelled, found);
-    RequireWholeRecords(reader, settings);
+    findLosses();
     const SmStop stop = mStop;
     writer.Close(stop == SmStop::DeleteTable ? SmTableFate::Delete : SmTableFate::Keep);
     if (stop == SmStop::DeleteTable) bankLock.RemoveCreatedFolders();
