@@ -21,8 +21,7 @@ std::vector<SmRecording> FindRecordings(const std::vector<std::vector<SmRecorded
     for (std::size_t live = 0; live < tables.size(); ++live) {
         for (const SmRecordedTable& table : tables[live]) {
             const bool continues = !recordings.empty() && recordings.back().live == live &&
-                                   CanFollow(recordings.back(), table.slice.GetBegin()) &&
-                                   table.slice.GetBegin() <= recordings.back().slice.GetEnd() + LongestInterval;
+                                   Continues(recordings.back(), table.slice.GetBegin());
             if (!continues) recordings.push_back({table, live});
             recordings.back().ages.insert(table.recorded);
             recordings.back().slice.SetEnd(table.slice.GetEnd());

@@ -21,6 +21,10 @@ struct SmMergedRun {
 inline bool CanFollow(const SmRecordedTable& last, NmTimeStamp::CmTimeStamp begin) {
     return last.slice.GetEnd() <= begin && last.lastRecord < begin;
 }
+// Returns true if a table that begins then belongs to the same recording, which is played whole.
+inline bool Continues(const SmRecordedTable& last, NmTimeStamp::CmTimeStamp begin) {
+    return CanFollow(last, begin) && begin <= last.slice.GetEnd() + LongestInterval;
+}
 // Takes the tables of each live table, in the order in which they were recorded. Returns the runs in playing order.
 std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecordedTable>>& tables);
 

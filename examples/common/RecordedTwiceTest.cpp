@@ -281,6 +281,14 @@ TEST(RecordedTwice, GroupsAreNotTornApart) {
     CmTestPlayer player(NmExamples::Describe(
         "source", "zkr", "<video_decoder>" + server.DescribeSource("<name>gate</name>") + "</video_decoder>"));
     ExpectBothWays(player, stored);
+
+    const CmTemporaryFolder folder;
+    CmQVStillImageExportToolkit images(
+        DescribeExport("qvsi", "<codec_name>bitmap</codec_name><directory>" + folder / "images" + "</directory>" +
+                                   NmExamples::DescribeSpan(0, 2 * ClipBeginTime) +
+                                   DescribeTrack(server.DescribeSource("<name>gate</name>"))));
+    EXPECT_EQ(RunExport(images), StatusSuccess);
+    EXPECT_EQ(CountFiles(folder / "images"), stored.size());
 }
 
 TEST(RecordedTwice, IsPlayedBetweenRecordingsThatCannotBeDecoded) {

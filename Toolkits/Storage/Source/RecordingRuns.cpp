@@ -54,11 +54,12 @@ std::vector<SmNamedTable> FindTables(const std::string& description, const std::
     return tables.value_or(std::vector<SmNamedTable>());
 }
 
-// Returns whether a table continues where the one that was recorded before it has ended.
+// Returns whether a table continues where the one that was recorded before it has ended. What fills a gap between them
+// is played there.
 bool Follows(const SmRecordedTable& table, const SmRecordedTable& last, const std::set<CmTimeStamp>& begins) {
     const CmTimeStamp begin = table.slice.GetBegin();
     const auto next = begins.upper_bound(last.slice.GetBegin());
-    return next != begins.end() && *next == begin && CanFollow(last, begin);
+    return Continues(last, begin) || (next != begins.end() && *next == begin && CanFollow(last, begin));
 }
 
 }  // namespace
