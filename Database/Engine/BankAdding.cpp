@@ -266,7 +266,7 @@ void CmBankOperations::AnnounceTables(const ImStorageBank& bank, const SmRecover
 
 void CmBankOperations::QueueTables(const ImStorageBank& bank, const SmRecoveredBank& recovered) {
     for (const std::string& name : recovered.postponed) {
-        SmWaitingTable table{.wait = SmTableWait::ForDisk};
+        SmWaitingTable table{.wait = bank.IsWritable() ? SmTableWait::ForDisk : SmTableWait::Unreadable};
         Attempt([&] {
             const NmFile::CmFile file = BankConfigurationHelper::FindConfigFile(bank.GetDirectory() + name);
             table.camera = ConfigurationSerializer::ReadTableConfigFile(file, nullptr).configuration.archiveSource;

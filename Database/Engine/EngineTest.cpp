@@ -1773,8 +1773,11 @@ TEST_P(Engine, AnArchiveWhosePasswordIsLostIsReportedAsHidden) {
     db.Stop();
     for (const std::string& file : files) WriteText(file, backup);
     RestartWithoutCache();
-    EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 4, 5));
-    EXPECT_THAT(db->Public_ListBankStatus().at(0).hiddenTables, ElementsAre("Gate"));
+    for (const bool isReadOnly : {false, true}) {
+        EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 4, 5));
+        EXPECT_THAT(db->Public_ListBankStatus().at(0).hiddenTables, ElementsAre("Gate"));
+        if (!isReadOnly) StartFromDocument({"a"}, /*lastIsReadOnly=*/true);
+    }
 }
 
 TEST_P(Engine, ACameraInTwoBanksStaysLiveWhereItWasRecordedLast) {

@@ -73,12 +73,15 @@ SmTableConfiguration CmQueries::GetConfigurationOfTable(const std::string& name)
 
 std::vector<SmBankStatus> CmQueries::ListBankStatus() const {
     std::vector<SmBankStatus> banks = mContext.banks.GetBankStatusList();
-    for (SmBankStatus& bank : banks)
-        for (const auto& each : mContext.waitingTables.GetTables(bank.directory, SmTableWait::ForDisk)) {
+    for (SmBankStatus& bank : banks) {
+        auto tables = mContext.waitingTables.GetTables(bank.directory, SmTableWait::ForDisk);
+        tables.merge(mContext.waitingTables.GetTables(bank.directory, SmTableWait::Unreadable));
+        for (const auto& each : tables) {
             const CmTablePtr played = mContext.tables.FindTable(each.first);
             if (!played || CmDirectory(played->GetParentPath()) != bank.directory)
                 bank.hiddenTables.push_back(each.second.camera.empty() ? each.first : each.second.camera);
         }
+    }
     return banks;
 }
 

@@ -25,7 +25,8 @@ namespace NmDatabase {
 
 class CmTable;
 
-enum class SmTableWait { ForBank, ForDisk, ForRepair };
+// Only a server that may write can do something about an unreadable table.
+enum class SmTableWait { ForBank, ForDisk, ForRepair, Unreadable };
 
 struct SmWaitingTable {
     SmTableWait wait = SmTableWait::ForDisk;

@@ -64,7 +64,7 @@ bool TableRecoveryActionHandler::RunStep(const std::string& name, const Step& st
             // It was not attached.
         }
         if (mRepairInfo.IsStopRequested()) return false;
-        if (mBank.IsWritable()) mResult.postponed.insert(name);
+        mResult.postponed.insert(name);
         if (mIsRetry) return false;
         mEvents.PostEvent(
             mBank.CreateEventWithDetails(name, {}, {}, SmEventId::BankLoadingProgress, SmSeverity::Warning,
@@ -75,7 +75,7 @@ bool TableRecoveryActionHandler::RunStep(const std::string& name, const Step& st
 }
 
 std::optional<SmRecoveredBank> TableRecoveryActionHandler::RecoverTables(LoadResult loaded) {
-    if (mBank.IsWritable()) mResult.postponed.insert(loaded.skipped.begin(), loaded.skipped.end());
+    mResult.postponed.insert(loaded.skipped.begin(), loaded.skipped.end());
     const bool listed = loaded.source == SmLoadSource::Listing || loaded.source == SmLoadSource::NewBank;
     if (!listed) ListFolders();
     ReadRows(loaded);
@@ -120,11 +120,15 @@ std::optional<SmRecoveredBank> TableRecoveryActionHandler::HandleTables(LoadResu
         // table could no longer be restored.
         if (!RunStep(folder.first, [&] { RestoreLiveTable(folder.first, folder.second); })) {
             mResult.directoriesToRepair.remove(GetFolder(folder.first));
-            if (mBank.IsWritable()) mResult.postponed.insert(folder.second);
+            mResult.postponed.insert(folder.second);
         }
     for (const std::string& name : std::exchange(mSplitFolders, {}))
         RunStep(name, [&] { HandleRecoveryActionResolveTemporary(name); });
-    std::erase_if(mResult.postponed, [this](const std::string& name) { return mResult.tables.contains(name); });
+    std::erase_if(mResult.postponed, [this](const std::string& name) {
+        // Another process may have renamed the folder since, or have begun to delete it.
+        const bool isGone = !mBank.IsWritable() && !CmFile(GetFolder(name).GetPath(), ConfigFileName).IsRegular();
+        return isGone || mResult.tables.contains(name);
+    });
 
     if (mRepairInfo.IsStopRequested()) return std::nullopt;
     return std::move(mResult);

@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "Database/Bank/BankFiles.h"
+#include "Database/Recovery/RepairNames.h"
 #include "Primitives/Common/Strings.h"
 #include "Primitives/Error/Attempt.h"
 #include "Primitives/Thread/Deadline.h"
@@ -49,6 +50,11 @@ bool IsAboutMissingTable(const CmError& failure) {
     return false;
 }
 
+// Returns the camera whose records are in a bank's folder, such as "Gate_LOCAL_2024-03-07_09-05-02".
+std::string_view GetCameraOf(std::string_view folder) {
+    return folder.substr(0, std::min(folder.find("_LOCAL_"), folder.find("_ARCHIVE_")));
+}
+
 }  // namespace
 
 // Everything that exists while the source is connected. Its members undo a connection, also one that failed halfway.
@@ -82,12 +88,23 @@ public:
     }
 
     SmSourceBanks GetBanks() {
+        const auto isOwn = [this](const std::string& folder) {
+            return std::ranges::any_of(mSettings.tableNames, [&](const std::string& table) {
+                return NmCommon::EqualsNoCase(table, GetCameraOf(folder));
+            });
+        };
         SmSourceBanks banks;
         for (const SmBankStatus& bank : (*mConnection)->GetSession().ListBankStatus()) {
-            const bool isHidden = std::ranges::find_first_of(mSettings.tableNames, bank.hiddenTables,
-                                                             NmCommon::EqualsNoCase) != mSettings.tableNames.end();
-            if (!bank.available || isHidden) banks.missing.insert(bank.directory.GetPath());
+            const std::string path = bank.directory.GetPath();
+            if (!bank.available || std::ranges::any_of(bank.hiddenTables, isOwn)) banks.missing.insert(path);
             banks.absences += bank.absences;
+            std::error_code ignored;
+            for (std::filesystem::recursive_directory_iterator each(path + UnrepairableFolderSuffix, ignored), last;
+                 each != last; each.increment(ignored))
+                if (each.depth() == 1) {
+                    each.disable_recursion_pending();
+                    if (isOwn(each->path().filename().string())) banks.missing.insert(each->path().string());
+                }
         }
         return banks;
     }
