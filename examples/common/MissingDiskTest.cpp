@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <filesystem>
 #include <future>
 #include <map>
 #include <memory>
@@ -58,8 +59,30 @@ TEST(MissingDisk, IsNamedByEveryExport) {
                         .password = {},
                         .value = NmDatabase::SmBankValue::KeepTrying,
                         .openInBackground = true});
+    // The server has moved some damaged tables there.
+    const std::string moved = server.GetBank() + "_unrepairable_tables/2024-03-05_14-00-00/";
+    for (const char* const table : {"Gate_LOCAL_2024-03-05_13-00-00", "gate 2"})
+        std::filesystem::create_directories(moved + table + "/column");
     for (const auto& [provider, toolkit] : CreateExports(server, folder / "away"))
-        EXPECT_EQ(Export(*toolkit, PropertyKeys::BanksMissing), disk) << provider;
+        EXPECT_THAT(Export(*toolkit, PropertyKeys::BanksMissing),
+                    testing::AnyOf(disk + "\n" + moved + "Gate_LOCAL_2024-03-05_13-00-00",
+                                   moved + "Gate_LOCAL_2024-03-05_13-00-00\n" + disk))
+            << provider;
+}
+
+TEST(UnreadableRecord, IsNamedByEveryExport) {
+    const CmTestServer server;
+    const std::int64_t time = ClipBeginTime + 10'000;
+    const std::uint8_t junk[] = {1, 2, 3};
+    CmTestRecording(server, "gate")
+        .Add(MakeVideoClip({.width = 64, .height = 48}))
+        .AddRecord(NmDatabase::MediaColumnName, time, junk)
+        .Add(MakeVideoClip({.width = 64, .height = 48, .beginTime = time + 1000}));
+    const CmTemporaryFolder folder;
+    for (const auto& [provider, toolkit] : CreateExports(server, folder.GetPath()))
+        EXPECT_THAT(Export(*toolkit, PropertyKeys::RecordsMissing),
+                    testing::StartsWith(NmTimeStamp::CmTimeStamp(time).GetAsRFC3339String(true)))
+            << provider;
 }
 
 // Holds the thread that reads from the archive after Hold, until Release.

@@ -39,6 +39,7 @@ std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
     result = nullptr;
     if (text != nullptr) text->clear();
     BeginRun(mStopRequested);
+    const CmPassedRecords passed(CmPassedRecords::SmOthers::Pass);
     ClearingBreak([&] { Prepare(SmSearch::Thorough); });
 
     CmOutputFile file(mOutputPath);
@@ -47,7 +48,9 @@ std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
     std::unique_ptr<ImData> missing;
     try {
         hasData = ClearingBreak([&] { return Run(emitter, SmMode::Export); }).has_value();
-        missing = FindLosses();
+        mSources.FindLosses(
+            mSourceDescriptions, GetSlice(mSpan), [this] { return mBreakRequested || IsRunEnded(); }, mFound);
+        missing = mFound.MakeExportResult(passed.Describe(GetSlice(mSpan)));
     } catch (...) {
         try {
             file.Delete();
@@ -186,13 +189,6 @@ bool CmMKVExportToolkit::IsContinued(const SmRecording& recording, const SmRecor
                    return earlier == each.slices.end() || earlier->second.GetEnd() <= next.second.GetBegin();
                });
     });
-}
-
-std::unique_ptr<ImData> CmMKVExportToolkit::FindLosses() {
-    const CmPassedRecords lost;
-    mSources.FindLosses(
-        mSourceDescriptions, GetSlice(mSpan), [this] { return mBreakRequested || IsRunEnded(); }, mFound);
-    return mFound.MakeExportResult(lost.Describe(GetSlice(mSpan)));
 }
 
 void CmMKVExportToolkit::FindRecordings() {

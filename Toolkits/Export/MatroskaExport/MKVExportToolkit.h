@@ -64,8 +64,6 @@ private:
     void ReadConfiguration();
     void ReadTracks(NmXerces::CmXmlDocumentWrapper& description);
     void FindRecordings();
-    // Returns what the host should know about missing records, or null.
-    std::unique_ptr<ImData> FindLosses();
     // Returns whether the run has no picture from before the end of the recording.
     bool IsContinued(const SmRecording& recording, const SmRecordingRun& run) const;
     // Finds the sources of sound that need not be divided into runs.

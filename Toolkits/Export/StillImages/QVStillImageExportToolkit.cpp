@@ -112,15 +112,15 @@ bool CmQVStillImageExportToolkit::ExportImages(SmJob& job, std::unique_ptr<ImDat
     const auto isStopped = [this] { return mState != SmState::Running; };
     const NmTimeStamp::CmTimeSlice span(NmTimeStamp::CmTimeStamp(job.begin), NmTimeStamp::CmTimeStamp(job.end));
     SmFoundRuns found = FindRecordingRuns({job.source}, span, isStopped);
+    const CmPassedRecords passed(CmPassedRecords::SmOthers::Pass);
     bool hasWritten = false;
     for (const SmRecordingRun& run : found.runs) {
         job.run = run;
         hasWritten = ExportRecording(job, isStopped) || hasWritten;
     }
     if (!hasWritten) RequireNoVideo(job, isStopped);
-    const CmPassedRecords lost;
     mSources.FindLosses({job.source}, span, isStopped, found);
-    result = found.MakeExportResult(lost.Describe(span));
+    result = found.MakeExportResult(passed.Describe(span));
     return hasWritten;
 }
 

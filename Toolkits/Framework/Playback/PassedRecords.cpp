@@ -9,7 +9,7 @@ thread_local CmPassedRecords* innermost = nullptr;
 
 }  // namespace
 
-CmPassedRecords::CmPassedRecords() : mOuter(innermost) { innermost = this; }
+CmPassedRecords::CmPassedRecords(SmOthers others) : mOthers(others), mOuter(innermost) { innermost = this; }
 
 CmPassedRecords::~CmPassedRecords() { innermost = mOuter; }
 
@@ -25,7 +25,8 @@ std::string CmPassedRecords::Describe(const NmTimeStamp::CmTimeSlice& span) cons
 CmPassedRecords* CmPassedRecords::Find() { return innermost; }
 
 bool CmPassedRecords::MayPass(const ImStreamError& error) {
-    return innermost == nullptr || dynamic_cast<const CmUnreadableRecordError*>(&error) != nullptr;
+    return innermost == nullptr || innermost->mOthers == SmOthers::Pass ||
+           dynamic_cast<const CmUnreadableRecordError*>(&error) != nullptr;
 }
 
 void CmPassedRecords::Note(const ImStreamError& error) {

@@ -5,8 +5,7 @@
 //     if (!passed.GetRecords().empty()) ... the copy is incomplete ...
 //
 // While the object exists, the searches of its thread pass over such records, even in stages that otherwise fail at
-// them, and over nothing else: every other failure ends the search at once. The objects can be nested; the innermost
-// one counts. Create, use and destroy an object on one thread.
+// them. The objects can be nested; the innermost one counts. Create, use and destroy an object on one thread.
 #pragma once
 
 #include <string>
@@ -32,7 +31,10 @@ private:
 
 class CmPassedRecords {
 public:
-    CmPassedRecords();
+    // Whether the searches also pass over what cannot be decoded, for example. Otherwise they end there.
+    enum class SmOthers { Fail, Pass };
+
+    explicit CmPassedRecords(SmOthers others = SmOthers::Fail);
     ~CmPassedRecords();
     CmPassedRecords(const CmPassedRecords&) = delete;
     CmPassedRecords& operator=(const CmPassedRecords&) = delete;
@@ -49,6 +51,7 @@ public:
     static void Note(const ImStreamError& error);
 
 private:
+    const SmOthers mOthers;
     CmPassedRecords* const mOuter;
     std::vector<NmTimeStamp::CmTimeSlice> mRecords;
 };
