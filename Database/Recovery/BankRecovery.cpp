@@ -150,8 +150,8 @@ void TableRecoveryActionHandler::LoadFolder(const std::string& name) {
 // Another process may record into a read-only bank. If it has split a table since the folders were listed, the records
 // are in a folder with a new name.
 void TableRecoveryActionHandler::LoadRecentFolders() {
-    CmNameSet known(mFolders.begin(), mFolders.end()), recent;
-    for (const LoadedTableEntry& entry : mEntries) known.insert(entry.name);
+    CmNameSet recent;
+    std::set<std::pair<std::string, std::uint64_t>> tried;  // With their inodes, because a split uses a name twice.
     // For a moment, the folder has a name that the next split of the table will use again.
     const auto isBeingSplit = [this](const std::string& name) {
         if (!NmCommon::EndsWithNoCase(name, SplitSuffix)) return false;
@@ -165,7 +165,8 @@ void TableRecoveryActionHandler::LoadRecentFolders() {
         if (mRepairInfo.IsStopRequested()) return;
         ListFolders();
         for (const std::string& name : mFolders) {
-            if (known.insert(name).second) {
+            if (!mResult.tables.contains(name) &&
+                tried.emplace(name, CmFollowedFolder::FindInode(GetFolder(name))).second) {
                 LoadFolder(name);
                 recent.insert(name);
             } else if (!isBeingSplit(name)) {
@@ -183,6 +184,7 @@ void TableRecoveryActionHandler::LoadRecentFolders() {
         const bool isSameFolder = folder != 0 && folder == live->second->GetTableBank()->GetFolderInode();
         const bool isLater = each.second->GetRecordingTime() > live->second->GetRecordingTime();
         if (!isSameFolder && !(isLater && recent.contains(each.first))) return false;
+        mResult.postponed.erase(each.first);
         mBank.DetachTableBank(each.first);
         return true;
     });
