@@ -113,9 +113,11 @@ CmArchiveMap::CmTablePtr CmArchiveMap::RegisterQuietly(SmArchiveTable archive) {
     if (!archive.slice.IsValid()) return replaced;
     SmMappedArchive& stored = live.archives[archive.name];
     static_cast<SmArchiveTable&>(stored) = std::move(archive);
+    SmBankArchives& bank = mBanks[stored.bank];
+    if (HasCopiedAge(bank, stored)) stored.arrivalTime = std::max(stored.arrivalTime, stored.slice.GetEnd());
     stored.storedArrivalTime = stored.arrivalTime;
     live.timeline.Add(stored);
-    AddToOrder(mBanks[stored.bank], stored);
+    AddToOrder(bank, stored);
     UpdateLock(live, stored);
     return replaced;
 }
@@ -140,6 +142,17 @@ CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(CmTableArchiveMap& live, CmNam
     CmTablePtr table = std::move(archive.table);
     live.archives.erase(found);
     return table;
+}
+
+// Versions that know no ages copy that of the live table into all archives that they make. Only the first one has it
+// rightly.
+bool CmArchiveMap::HasCopiedAge(const SmBankArchives& bank, const SmMappedArchive& archive) {
+    const auto [first, last] = bank.byArrival.equal_range(archive.arrivalTime);
+    return std::any_of(first, last, [&](const auto& each) {
+        const SmMappedArchive& other = *each.second;
+        return NmCommon::EqualsNoCase(other.archiveSource, archive.archiveSource) &&
+               other.slice.GetBegin() != archive.slice.GetBegin();
+    });
 }
 
 void CmArchiveMap::AddToOrder(SmBankArchives& bank, SmMappedArchive& archive) {

@@ -2687,6 +2687,29 @@ TEST_P(Engine, AfterALimitWasCorrectedNothingMoreIsDeletedForIt) {
     EXPECT_THAT(db.Read("Gate"), IsEmpty());
 }
 
+TEST_P(Engine, WhatAnEarlierVersionHasRecordedIsAsOldAsItsRecords) {
+    constexpr int day = 24 * 3600;
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    std::string age;
+    for (const int days : {0, 7, 8, 9}) {
+        clock.SetWallTime(TimeOfRecord(days * day));
+        db.Record("Gate", "a", days * day, days * day + 1);
+        const CmTablePtr archive = db->Public_OpenTable(db.Split("Gate"));
+        // It knows no ages, and copies that of the live table.
+        if (days == 0) age = archive->GetMetaDataValue(RecordingTimeKey);
+        db->Public_SetMetaDataOfTable(*archive, RecordingTimeKey, age);
+        db->Public_CloseTable(archive);
+    }
+    Restart();
+    db.Configure("a", "<max_minutes>7200</max_minutes>");
+    for (int check = 0; check < 2; ++check) {
+        db->CheckDiskUsage();
+        db.RunTasks();
+        clock.Advance(CmTimeSpan::FromMinutes(11));
+    }
+    EXPECT_THAT(db.Read("Gate"), ElementsAre(7 * day, 8 * day, 9 * day));
+}
+
 TEST_P(Engine, AClockThatIsDaysBehindForAMomentMakesNoArchiveOlder) {
     CmManualClock clock(SmSleeps::AdvanceTheClock);
     db.Configure("a", "<max_minutes>60</max_minutes>");
