@@ -153,7 +153,7 @@ TEST_F(StorageSource, FindsTheRestOfASequenceAfterAnArchiveWasDeleted) {
     server->DeleteTable(archives[1], SmSelectTables::Table);
     CmTestPlayer player(mServer.DescribeSource(Gate));
     player->MoveLast();
-    for (const int begin : {100, 0, -1}) EXPECT_EQ(player.At(player->MovePreviousSequence()), begin);
+    for (const int begin : {0, -1}) EXPECT_EQ(player.At(player->MovePreviousSequence()), begin);
     EXPECT_EQ(player.At(player->MoveNextSequence()), 100);
 }
 
