@@ -97,6 +97,7 @@ void SetServerClockAhead(CmSite& site) {
     if (camera.clockError > CmTimeSpan()) return;
     const CmTimeStamp right = site.now, begin = right + camera.clockError;
     site.now += Hour * (3 + site.Draw(1000));
+    if (site.Draw(2) == 0) site.RestartServer();  // That is when a clock is wrong most often.
     site.Ask([&] {
         if (Exists(site, camera.name)) site.database.Split(camera.name);
     });
