@@ -117,11 +117,13 @@ void DeleteCamera(CmSite& site) {
     CloseRecorder(site, camera);
     for (SmExpectedRecord& record : camera.expected.records)
         if (record.fate == SmFate::Kept) record.fate = SmFate::Unknown;
-    const bool isDeleted = site.Ask([&] {
-        if (Exists(site, camera.name)) site.database->Public_DeleteTable(camera.name, WithAllArchives);
+    bool exists = false;  // After a kill, a silent camera has no table until it is repaired.
+    const bool isDone = site.Ask([&] {
+        exists = Exists(site, camera.name);
+        if (exists) site.database->Public_DeleteTable(camera.name, WithAllArchives);
     });
     // What lies on a missing disk comes back with it.
-    if (isDeleted && site.AreDisksWell())
+    if (exists && isDone && site.AreDisksWell())
         for (SmExpectedRecord& record : camera.expected.records) record.fate = SmFate::Deleted;
     site.Note(camera.name);
 }
