@@ -2,6 +2,7 @@
 #include <Ostrakit/PropertyKeys.h>
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <future>
@@ -70,19 +71,26 @@ TEST(MissingDisk, IsNamedByEveryExport) {
             << provider;
 }
 
-TEST(UnreadableRecord, IsNamedByEveryExport) {
+TEST(UnreadableRecords, AreNamedOnceByEveryExport) {
+    constexpr int count = 150;
     const CmTestServer server;
     const std::int64_t time = ClipBeginTime + 10'000;
     const std::uint8_t junk[] = {1, 2, 3};
-    CmTestRecording(server, "gate")
-        .Add(MakeVideoClip({.width = 64, .height = 48}))
-        .AddRecord(NmDatabase::MediaColumnName, time, junk)
-        .Add(MakeVideoClip({.width = 64, .height = 48, .beginTime = time + 1000}));
+    CmTestRecording recording(server, "gate");
+    recording.Add(MakeVideoClip({.width = 64, .height = 48}));
+    for (int i = 0; i < count; ++i) recording.AddRecord(NmDatabase::MediaColumnName, time + i, junk);
+    recording.Add(MakeVideoClip({.width = 64, .height = 48, .beginTime = time + 1000}));
     const CmTemporaryFolder folder;
-    for (const auto& [provider, toolkit] : CreateExports(server, folder.GetPath()))
-        EXPECT_THAT(Export(*toolkit, PropertyKeys::RecordsMissing),
-                    testing::StartsWith(NmTimeStamp::CmTimeStamp(time).GetAsRFC3339String(true)))
-            << provider;
+    auto exports = CreateExports(server, folder.GetPath());
+    const std::string source = server.DescribeSource("<name>gate</name>");
+    exports["mkv"].reset(CreateMKVExportToolkit(
+        DescribeExport("mkv", "<file>" + folder / "film.mkv</file>" + NmExamples::DescribeSpan(0, 2 * ClipBeginTime) +
+                                  DescribeTrack(source) + DescribeTrack(source, "audio"))));
+    for (const auto& [provider, toolkit] : exports) {
+        const std::string missing = Export(*toolkit, PropertyKeys::RecordsMissing);
+        EXPECT_THAT(missing, testing::StartsWith(NmTimeStamp::CmTimeStamp(time).GetAsRFC3339String(true))) << provider;
+        EXPECT_EQ(std::ranges::count(missing, '/'), count) << provider;
+    }
 }
 
 // Holds the thread that reads from the archive after Hold, until Release.

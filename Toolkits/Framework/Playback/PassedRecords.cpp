@@ -1,6 +1,7 @@
 #include "Toolkits/Framework/Playback/PassedRecords.h"
 
 #include <algorithm>
+#include <set>
 
 namespace NmToolkit {
 namespace {
@@ -15,7 +16,8 @@ CmPassedRecords::~CmPassedRecords() { innermost = mOuter; }
 
 std::string CmPassedRecords::Describe(const NmTimeStamp::CmTimeSlice& span) const {
     std::string text;
-    for (const NmTimeStamp::CmTimeSlice& record : mRecords)
+    // Each track of a film passes over the same records.
+    for (const NmTimeStamp::CmTimeSlice& record : std::set(mRecords.begin(), mRecords.end()))
         if (record.Overlaps(span))
             text += (text.empty() ? "" : " ") + record.GetBegin().GetAsRFC3339String(true) + "/" +
                     record.GetEnd().GetAsRFC3339String(true);

@@ -41,7 +41,7 @@ public:
 
     // Returns the times of the records, in the order in which they were first met.
     const std::vector<NmTimeStamp::CmTimeSlice>& GetRecords() const { return mRecords; }
-    // Returns those that overlap the span, each as "begin/end", separated by spaces.
+    // Returns those that overlap the span, in the order of their times, each as "begin/end", separated by spaces.
     std::string Describe(const NmTimeStamp::CmTimeSlice& span) const;
 
     // --- For searches and sources. The first returns null if this thread has no object. ---
