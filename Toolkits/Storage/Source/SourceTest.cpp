@@ -446,17 +446,18 @@ TEST_F(StorageSource, FindsAllRecordsOfABankThatIsSplitWhileItIsOpened) {
     CmTestRecording recording(mServer, "gate");
     recording.Add(MakePictures(0, 5));
     std::atomic<int> stored{5};
-    const std::jthread splitter([&](const std::stop_token& stop) {
-        for (int first = 5; !stop.stop_requested(); first += 5) {
-            recording.Add(MakePictures(first, first + 5));
-            stored = first + 5;
-            server->CreateLocalArchive("gate", {});
-        }
-    });
     for (int attempt = 0; attempt < 15; ++attempt) {
-        const auto before = static_cast<std::size_t>(stored);
+        const int before = stored;
+        // If the splits went on until the bank is open, that could take forever.
+        const std::jthread splitter([&] {
+            for (int first = before; first < before + 100; first += 5) {
+                recording.Add(MakePictures(first, first + 5));
+                stored = first + 5;
+                server->CreateLocalArchive("gate", {});
+            }
+        });
         const CmClip clip = CmTestPlayer(DescribeBankSource(mServer.GetBank(), "gate")).PlayAll();
-        EXPECT_GE(clip.size(), before);
+        EXPECT_GE(clip.size(), static_cast<std::size_t>(before));
         EXPECT_EQ(clip, MakePictures(0, static_cast<int>(clip.size())));
     }
 }
