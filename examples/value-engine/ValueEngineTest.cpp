@@ -34,7 +34,8 @@ std::string ToRFC3339(std::int64_t time) {
     return text + std::to_string(1000 + time % 1000).substr(1) + 'Z';
 }
 
-// Ten frames, 10 ms apart. Object 1 is in all of them and gains speed. Object 2 is in frames 3 to 6.
+// Ten frames, 10 ms apart. Object 1 is in all of them and gains speed. Object 2 is in frames 3 to 6. Another object 1
+// is in the last frame, as after a restart of the camera that has set its clock back.
 void WriteFrames(const std::string& folder, bool asPayload) {
     std::filesystem::create_directory(folder);
     const auto object = [](const char* id, const char* type, int speed, bool isRed) {
@@ -43,7 +44,8 @@ void WriteFrames(const std::string& folder, bool asPayload) {
     };
     for (int frame = 0; frame < 10; ++frame) {
         const std::string objects = object("1", "Human", frame, frame >= 2 && frame != 5 && frame <= 7) +
-                                    (frame >= 3 && frame <= 6 ? object("2", "Vehicle", 20, true) : "");
+                                    (frame >= 3 && frame <= 6 ? object("2", "Vehicle", 20, true) : "") +
+                                    (frame == 9 ? object("1", "Animal", 10, false) : "");
         const std::string document = "<tt:MetadataStream xmlns:tt='http://www.onvif.org/ver10/schema'>" +
                                      Tag("tt:VideoAnalytics", Tag("tt:Frame", objects)) + "</tt:MetadataStream>";
         const std::string name = folder + '/' + std::to_string(frame);
@@ -153,6 +155,9 @@ TEST_P(CmValueEngine, IndexesFindsErasesAndRestarts) {
     const CmStrings redObjects{"20-41 1", "30-61 2", "60-71 1"};
     EXPECT_EQ(Search(*Connect(red)), redObjects);
     EXPECT_THAT(Search(*Connect(red), 2), ElementsAre("20-41 1", "30-61 2"));
+    for (const char* type : {"Human", "Animal"})
+        EXPECT_THAT(Search(*Connect({{"Type", Tag("value", type)}}), 9, 90), ElementsAre("90-91 1"));
+    EXPECT_THAT(Search(*Connect({{"Speed", Tag("minimum", "9")}}), 9, 90), ElementsAre("90-91 1"));
     EXPECT_THAT(Search(*Connect(red, false)), ElementsAre("20-71 2"));
     const Settings three{
         *red.begin(), {"Type", Tag("value", "Human")}, {"Speed", Tag("minimum", "3") + Tag("maximum", "8")}};

@@ -114,13 +114,14 @@ struct SmEngine {
         for (std::uint32_t i = 0; i < cells.count; i += 2)
             valuePaths.emplace(View(cells.items[i + 1]), View(cells.items[i]));
 
-        // With a write-ahead log, a long search does not block the indexes.
+        // With a write-ahead log, a long search does not block the indexes. The value is part of the key because a time
+        // comes twice if the camera's clock is set back, and so may the ids of its objects.
         Require(!databasePath.empty());
         CmDatabase(databasePath)
             .Execute(
                 "PRAGMA journal_mode = WAL;"
                 "CREATE TABLE IF NOT EXISTS hits (device TEXT, property TEXT, time INTEGER, object TEXT, value TEXT,"
-                "  number REAL, PRIMARY KEY (device, property, time, object)) WITHOUT ROWID");
+                "  number REAL, PRIMARY KEY (device, property, time, object, value)) WITHOUT ROWID");
     }
 
     std::string databasePath;
@@ -285,10 +286,11 @@ private:
 
     std::mutex mMutex;  // Guards everything below.
     const CmDatabase mDatabase{mScope.databasePath};
-    CmStatement mSelect{mDatabase,
-                        "SELECT time, object FROM hits WHERE device = ?1 AND property = ?2 AND time BETWEEN ?3 AND ?4"
-                        " AND (?5 = '' OR value = ?5) AND (?6 IS NULL OR number >= ?6) AND (?7 IS NULL OR number <= ?7)"
-                        " ORDER BY time, object"};
+    CmStatement mSelect{
+        mDatabase,
+        "SELECT DISTINCT time, object FROM hits WHERE device = ?1 AND property = ?2 AND time BETWEEN ?3 AND ?4"
+        " AND (?5 = '' OR value = ?5) AND (?6 IS NULL OR number >= ?6) AND (?7 IS NULL OR number <= ?7)"
+        " ORDER BY time, object"};
     std::string mValue;
     std::optional<double> mMinimum, mMaximum;
     std::int64_t mMaxGap = DefaultMaxGap;
