@@ -181,9 +181,10 @@ void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
          Select(bank, excess, tooOld ? beginLimit : Never, archive ? SmLocked::Include : SmLocked::Spare)) {
         if (IsStopRequested()) break;
         // An archive can be longer than the split limit, so an old start does not prove that all of it is old.
+        if (excess == 0 && candidate.period.GetEnd() >= endLimit) continue;
         if (archive)
             ArchiveUrgently(bank, candidate, {id, maxSize}, SmDropBuffered::Outdated);
-        else if (excess != 0 || candidate.period.GetEnd() < endLimit)
+        else
             Delete(bank, candidate, {id, maxSize});
         excess -= std::min(excess, candidate.size);
     }
