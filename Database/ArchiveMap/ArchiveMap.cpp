@@ -113,11 +113,17 @@ CmArchiveMap::CmTablePtr CmArchiveMap::RegisterQuietly(SmArchiveTable archive) {
     if (!archive.slice.IsValid()) return replaced;
     SmMappedArchive& stored = live.archives[archive.name];
     static_cast<SmArchiveTable&>(stored) = std::move(archive);
-    SmBankArchives& bank = mBanks[stored.bank];
-    if (HasCopiedAge(bank, stored)) stored.arrivalTime = std::max(stored.arrivalTime, stored.slice.GetEnd());
     stored.storedArrivalTime = stored.arrivalTime;
     live.timeline.Add(stored);
-    AddToOrder(bank, stored);
+    AddToOrder(mBanks[stored.bank], stored);
+    // Versions that know no ages copy that of the live table into all archives that they make. The records are right.
+    const SmArchiveTable* const previous = live.timeline.GetPrevious(stored);
+    if (previous != nullptr && previous->recordingTime == stored.recordingTime &&
+        previous->slice.GetBegin() != stored.slice.GetBegin())
+        for (SmMappedArchive* const each : {&live.archives.at(previous->name), &stored}) {
+            each->storedArrivalTime = std::max(each->storedArrivalTime, each->slice.GetEnd());
+            ChangeArrivalTime(mBanks[each->bank], *each, each->storedArrivalTime);
+        }
     UpdateLock(live, stored);
     return replaced;
 }
@@ -144,17 +150,6 @@ CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(CmTableArchiveMap& live, CmNam
     return table;
 }
 
-// Versions that know no ages copy that of the live table into all archives that they make. Only the first one has it
-// rightly.
-bool CmArchiveMap::HasCopiedAge(const SmBankArchives& bank, const SmMappedArchive& archive) {
-    const auto [first, last] = bank.byArrival.equal_range(archive.arrivalTime);
-    return std::any_of(first, last, [&](const auto& each) {
-        const SmMappedArchive& other = *each.second;
-        return NmCommon::EqualsNoCase(other.archiveSource, archive.archiveSource) &&
-               other.slice.GetBegin() != archive.slice.GetBegin();
-    });
-}
-
 void CmArchiveMap::AddToOrder(SmBankArchives& bank, SmMappedArchive& archive) {
     archive.period = GetPeriod(archive);
     archive.placeByArrival = bank.byArrival.emplace(archive.arrivalTime, &archive);
@@ -166,29 +161,31 @@ void CmArchiveMap::RemoveFromOrder(SmBankArchives& bank, const SmMappedArchive& 
     bank.byAge.erase(archive.placeByAge);
 }
 
+void CmArchiveMap::ChangeArrivalTime(SmBankArchives& bank, SmMappedArchive& archive, CmTimeStamp time) {
+    RemoveFromOrder(bank, archive);
+    archive.arrivalTime = time;
+    AddToOrder(bank, archive);
+}
+
 bool CmArchiveMap::FollowClock(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     const auto found = mBanks.find(bank);
     if (found == mBanks.end()) return true;
     SmBankArchives& archives = found->second;
     const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-    const auto move = [&](SmMappedArchive& archive, CmTimeStamp arrivalTime) {
-        RemoveFromOrder(archives, archive);
-        archive.arrivalTime = arrivalTime;
-        AddToOrder(archives, archive);
-    };
     // If the clock has been set forward, it was behind for a while, and the tables were right.
     const CmTimeStamp monotonicStart = now - CmTimeSpan::FromTicks(NmThread::CmClock::GetMonotonicTime() / 100);
     if (std::exchange(archives.monotonicStart, monotonicStart) + CmTimeSpan::FromMinutes(1) < monotonicStart)
         for (auto next = archives.byArrival.begin(); next != archives.byArrival.end();) {
             SmMappedArchive& archive = *next++->second;
-            if (archive.arrivalTime != archive.storedArrivalTime) move(archive, archive.storedArrivalTime);
+            if (archive.arrivalTime != archive.storedArrivalTime)
+                ChangeArrivalTime(archives, archive, archive.storedArrivalTime);
         }
     auto next = archives.byArrival.upper_bound(now);
     for (std::size_t i = 0; i < ArchivesInPortion && next != archives.byArrival.end(); ++i) {
         SmMappedArchive& archive = *next++->second;
         // Only its records tell when it arrived. Those whose clock was also ahead keep their order.
-        move(archive, std::min(archive.slice.GetEnd(), now));
+        ChangeArrivalTime(archives, archive, std::min(archive.slice.GetEnd(), now));
     }
     return next == archives.byArrival.end();
 }

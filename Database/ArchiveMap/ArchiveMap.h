@@ -216,9 +216,9 @@ private:
     // Returns the table, which the caller must release outside the lock because that may destroy it.
     CmTablePtr Unregister(const std::string& liveName, const std::string& name) NM_REQUIRES(mLock);
     CmTablePtr Unregister(CmTableArchiveMap& live, CmNameMap<SmMappedArchive>::iterator archive) NM_REQUIRES(mLock);
-    static bool HasCopiedAge(const SmBankArchives& bank, const SmMappedArchive& archive);
     static void AddToOrder(SmBankArchives& bank, SmMappedArchive& archive);
     static void RemoveFromOrder(SmBankArchives& bank, const SmMappedArchive& archive);
+    static void ChangeArrivalTime(SmBankArchives& bank, SmMappedArchive& archive, CmTimeStamp time);
     // Call this before archives are chosen. It puts those of the bank that arrived before the server's clock was set
     // back where they belong. Returns false if there may be more of them.
     bool FollowClock(const ImStorageBank* bank) const;

@@ -2700,9 +2700,9 @@ TEST_P(Engine, WhatAnEarlierVersionHasRecordedIsAsOldAsItsRecords) {
         db->Public_SetMetaDataOfTable(*archive, RecordingTimeKey, age);
         db->Public_CloseTable(archive);
     }
-    Restart();
     db.Configure("a", "<max_minutes>7200</max_minutes>");
-    for (int check = 0; check < 2; ++check) {
+    for (int start = 0; start < 3; ++start) {
+        Restart();
         db->CheckDiskUsage();
         db.RunTasks();
         clock.Advance(CmTimeSpan::FromMinutes(11));
