@@ -172,7 +172,7 @@ void CmTable::ReleaseAndDeactivate() {
 void CmTable::ThrowIfNotActive() const {
     if (!mActive) NM_THROW(CmTableError, "Table '" + GetName() + "' is not active.", CmTableError::NotActive);
     if (mPlayedOnly)
-        NM_THROW(CmTableError, "Table '" + GetName() + "' can only be played until its disk has room for its repair.",
+        NM_THROW(CmTableError, "Table '" + GetName() + "' can only be played until its disk allows its repair.",
                  CmTableError::NotActive);
 }
 
