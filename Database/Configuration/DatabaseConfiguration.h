@@ -28,6 +28,7 @@ struct SmArchiveLink {
           minimumTimeBetweenRecords(minimumTime) {}
     // A link without a destination is undefined.
     bool HasDestination() const { return !destination.GetPath().empty(); }
+    bool operator==(const SmArchiveLink&) const = default;
 
     NmFile::CmDirectory source;  // Not stored: it is empty after reading a file.
     NmFile::CmDirectory destination;

@@ -261,9 +261,10 @@ bool CmDatabaseArchiver::ArchiveUrgently(const SmBank& bank, const SmArchiveTabl
 // Returns false if the table was queued already, or refused.
 bool CmDatabaseArchiver::ArchiveInTurn(const SmBank& bank, const SmArchiveTableInfo& archive) {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    return !mServices.tasks.IsArchiveTaskQueued(archive.name) &&
-           mServices.tasks.AddLowPriorityArchiveTask(
-               {bank.Describe(archive, {SmEventId::ArchivingTableBegun}), bank.settings.archiveLink});
+    if (mServices.tasks.IsArchiveTaskQueued(archive.name)) return false;
+    SmArchiveRequest request{bank.Describe(archive, {SmEventId::ArchivingTableBegun}), bank.settings.archiveLink};
+    request.bankRevision.reset();  // The next run can be days away.
+    return mServices.tasks.AddLowPriorityArchiveTask(request);
 }
 
 bool CmDatabaseArchiver::ArchiveBank(const ImStorageBank& storage, CmTimeSpan minimumAge) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "Database/Configuration/DatabaseConfiguration.h"
@@ -13,8 +14,9 @@ namespace NmDatabase {
 struct SmArchiveTableWork {
     CmDatabaseEvent begun, succeeded, failed;
     std::string name;
-    std::string archiveSource;       // The live table, or empty if there is none.
-    std::uint64_t bankRevision = 0;  // The SmBankSettings::revision that demands the work.
+    std::string archiveSource;  // The live table, or empty if there is none.
+    // The SmBankSettings::revision whose limits demand the work. After a change, the next disk check decides anew.
+    std::optional<std::uint64_t> bankRevision{};
 };
 
 using SmArchiveTableDeletion = SmArchiveTableWork;

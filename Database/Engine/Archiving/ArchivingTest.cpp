@@ -279,6 +279,22 @@ TEST_P(Archiving, AThinnedArchiveHasAWholeChain) {
     ExpectSigned(ListTables("b").front());
 }
 
+TEST_P(Archiving, WhatIsQueuedForALinkIsNotThinnedAfterTheLinkWasCorrected) {
+    Start();
+    RecordArchive("Gate", 0, 6);
+    SetTime(Hour);
+    mDatabase.Configure("a", "<max_minutes>1</max_minutes>" + mDatabase.LinkTo("b", EveryThirdSecond));
+    EXPECT_TRUE(mDatabase->CheckDiskUsage());
+    mDatabase.Configure("a", "<max_minutes>9999</max_minutes>");
+    EXPECT_EQ(mDatabase.RunTasks(), 1u);
+    EXPECT_THAT(ListTables("b"), IsEmpty());
+    mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
+    mDatabase.Configure("a", mDatabase.LinkTo("b"));
+    mDatabase.RunTasks();
+    EXPECT_EQ(ListTables("b").size(), 1u);
+    EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 6));
+}
+
 // Each group of pictures lasts four seconds, and is stored as two records with sound between them.
 TEST_P(Archiving, ThinningKeepsOnlyVideoThatCanBeDecoded) {
     Start();

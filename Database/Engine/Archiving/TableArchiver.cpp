@@ -26,6 +26,11 @@ bool CanReadRecords(const CmTable& table) {
            !NmCommon::IsFipsModeEnabled();
 }
 
+// Returns true if somebody has corrected the bank's limits since the work was queued.
+bool IsOutdated(const CmTable& table, const SmArchiveTableWork& work) {
+    return work.bankRevision && *work.bankRevision != CmTableLifeCycle::GetBankOfTable(table).GetSettings().revision;
+}
+
 [[noreturn]] void ThrowLockedMeanwhile(const std::string& name) {
     NM_THROW(CmError, "Table '" + name + "' has been locked by a sticker!");
 }
@@ -33,6 +38,7 @@ bool CanReadRecords(const CmTable& table) {
 }  // namespace
 
 void CmTableArchiver::ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request) {
+    if (const CmTablePtr table = mContext.tables.FindTable(request.name); table && IsOutdated(*table, request)) return;
     bool checkBanksOnFailure = true;
     try {
         mContext.events.PostEvent(request.begun);
@@ -55,9 +61,7 @@ void CmTableArchiver::DeleteArchiveTable(const SmArchiveTableDeletion& request) 
         TableReservationsScope scope(mContext.reservations);
         mContext.WaitAndReserve(scope, request.name);
         const CmTablePtr table = mContext.tables.FindExistingTable(request.name);
-        // If somebody has corrected the bank's limits since, the next disk check decides anew.
-        const ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(*table);
-        if (table->IsLocked() || bank.GetSettings().revision != request.bankRevision) return;
+        if (table->IsLocked() || IsOutdated(*table, request)) return;
         mContext.events.PostEvent(request.begun);
         if (!mLifeCycle.DeleteTableUnlessLocked(request.name)) ThrowLockedMeanwhile(request.name);
     } catch (const CmError& error) {
@@ -168,7 +172,9 @@ CmTablePtr CmTableArchiver::CreateArchiveTable(const SmArchivePreparation& prepa
 CmTableArchiver::SmCopy CmTableArchiver::ChooseCopy(const SmArchivePreparation& preparation,
                                                     const SmArchiveLink& link) const {
     const CmTable& source = *preparation.source;
-    const bool thins = link.onlyFirstSubRecord || link.minimumTimeBetweenRecords != NmTimeStamp::CmTimeSpan();
+    // If somebody has corrected the link since, nothing more may be lost by it.
+    const bool thins = (link.onlyFirstSubRecord || link.minimumTimeBetweenRecords != NmTimeStamp::CmTimeSpan()) &&
+                       link == CmTableLifeCycle::GetBankOfTable(source).GetArchiveLink();
     return thins && CanReadRecords(source) && !source.IsLocked() &&
                    mContext.tables.FindExistingTable(preparation.liveTableName)->GetPruneDataDuringArchiving()
                ? SmCopy::RecordByRecord
