@@ -46,7 +46,7 @@ struct SmBankSettings {
     SmArchiveLink archiveLink;
     // The minimum time stamp means "never".
     NmTimeStamp::CmTimeStamp lastSuccessfulArchiveRun{NmTimeStamp::SmStampKind::Minimum};
-    std::uint64_t revision = 0;  // Rises whenever a client changes the settings. It is not stored.
+    std::uint64_t revision = 0;  // Rises whenever a client changes the limits or the link. It is not stored.
 };
 
 struct SmBankConfiguration : SmBankSettings {

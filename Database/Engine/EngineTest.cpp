@@ -2683,6 +2683,7 @@ TEST_P(Engine, AfterALimitWasCorrectedNothingMoreIsDeletedForIt) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
     db.Configure("a", "<max_minutes>1</max_minutes>");
     db->CheckDiskUsage();
+    db.Configure("a", "<max_minutes>1</max_minutes>");  // Some clients repeat their settings.
     db.RunTasks();
     EXPECT_THAT(db.Read("Gate"), IsEmpty());
 }

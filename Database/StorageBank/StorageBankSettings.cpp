@@ -2,6 +2,7 @@
 #include "Database/StorageBank/StorageBank.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "Database/Bank/BankFiles.h"
@@ -150,14 +151,19 @@ SmConvertedPassword CmStorageBank::ConvertTablePassword(const std::string& passw
 void CmStorageBank::ApplyConfiguration(const SmBankConfigurationUpdate& update) {
     const CmScopedCriticalSectionLock lock(mLock);
     // Retention must not delete recordings by a limit whose change was reported as failed.
-    SmBankSettings changed = GetSettings();
+    const SmBankSettings previous = GetSettings();
+    SmBankSettings changed = previous;
     update.description.CopyTo(changed.description);
     update.maxSize.CopyTo(changed.maxSize);
     update.maxTime.CopyTo(changed.maxTime);
     update.archiveSkipTime.CopyTo(changed.archiveSkipTime);
     update.archiveLink.CopyTo(changed.archiveLink);
     changed.archiveLink.source = GetDirectory();
-    ++changed.revision;
+    // Some clients send the same settings again and again.
+    const auto getLimits = [](const SmBankSettings& each) {
+        return std::tie(each.maxSize, each.maxTime, each.archiveLink);
+    };
+    if (getLimits(changed) != getLimits(previous)) ++changed.revision;
 
     CmTimeStamp nextArchiveTime = mNextArchiveTime;
     if (update.archiveSchedule.CopyTo(changed.archiveSchedule) && changed.archiveSchedule.IsDefined()) {
