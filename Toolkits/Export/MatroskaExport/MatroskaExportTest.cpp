@@ -470,6 +470,14 @@ TEST_F(MatroskaExport, SeeksInLongGroupsAndAcrossGaps) {
         EXPECT_TRUE(played[i] == Join(pictures, firstPictures[i])) << firstPictures[i];
 }
 
+TEST_F(MatroskaExport, HasTheGroupAroundASpanBetweenTwoPictures) {
+    for (int i = 0; i < 20; ++i)
+        camera.AddRecord(
+            {MakeVideoPacket(SmVideoCodec::H264, GetLongGroups()[i].GetPayload(), Begin + 2000 * i, Begin)});
+    camera.AddRecords(MakeAudioClip({.milliseconds = 20, .beginTime = Begin + 3000}));
+    for (const std::int64_t end : {3000, 3100}) EXPECT_EQ(Export(2500, end), StatusSuccess) << end;
+}
+
 TEST_F(MatroskaExport, WritesWholeGroupsAndNoEarlierSound) {
     camera.AddRecords(GetClip());
     microphone.AddRecords(GetSound());

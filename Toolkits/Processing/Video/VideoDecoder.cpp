@@ -151,7 +151,7 @@ bool CmVideoDecoder::ShowImageAt(std::int64_t time, MoveToMode mode, const SmTim
 bool CmVideoDecoder::Skip(std::int64_t time, MoveToMode mode) {
     OnUndecodable(time);
     if (mode == MoveToMode::Time || mode == MoveToMode::TimeOrBefore) return false;
-    if (mode != MoveToMode::TimeBefore && time >= mSearchEnd) return false;
+    if (mode != MoveToMode::TimeBefore && time > mSearchEnd) return false;
     ThrowIfBroken();
     return true;
 }
