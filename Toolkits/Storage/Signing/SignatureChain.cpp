@@ -94,11 +94,12 @@ void CmSignatureChain::CheckContinuation(const CmSignature& signature) {
     if (mKind == SmKind::Exported && (changesKey || mSignature->IsUnchained())) ThrowUnlinked();
 
     const bool isUsedUp = mNextHash == mSignature->GetHashes().end();
-    const bool mayStartChain = mSignature->IsUnchained() || mFollowsUnsignedRecord;
     if (isUsedUp && (IsLinked(signature, *mSignature) || mOpenLinks.contains(signature.GetInitialHash()))) return;
-    if (isUsedUp && mayStartChain && signature.StartsChain()) return PassCut();  // As at the start of the run.
-    // If an archive is thinned while it is being read, the rest comes with the new signatures.
-    mFollowsCut = mFollowsCut || CountSources(signature) > CountSources(*mSignature);
+    // Each archive is a chain of its own, and an export can have left out the end of the last one. If an archive is
+    // thinned while it is being read, the rest comes with the new signatures.
+    const bool startsChain = mKind == SmKind::Recorded && signature.StartsChain();
+    mFollowsCut = mFollowsCut || startsChain || CountSources(signature) > CountSources(*mSignature);
+    if (isUsedUp && startsChain && (mSignature->IsUnchained() || mFollowsUnsignedRecord)) return;
     if (!MayMissRecords()) isUsedUp ? ThrowUnlinked() : ThrowRecordsMissing();
 }
 

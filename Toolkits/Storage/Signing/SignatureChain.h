@@ -2,9 +2,9 @@
 // (doc/database-export.md).
 //
 // The hashes of a signature belong to the records that come with it, one for one and in order. Each signature must be
-// genuine and link to the one before it. A new chain may begin only where the old one has ended, or after records
-// without a signature, because a recorder that was killed could not end its chain. Signed records may be missing only
-// before the first record, after the last one, and where PassGap or PassCut says so.
+// genuine and link to the one before it. A recording may also begin a new chain, as each archive does. Signed records
+// may be missing only before the first record, after the last one, before a new chain, and where PassGap or PassCut
+// says so.
 //
 // Not thread-safe. A mismatch throws ImSigningError. Bytes that are no signature throw NmError::CmError, or
 // std::exception for an unknown hashing algorithm. Do not use the chain after a failure.

@@ -155,7 +155,7 @@ TEST(SignatureChain, AcceptsAndRefusesByItsKind) {
              for (int i = 3; i < 6; ++i) run[i] = {MakeGroup(i, "changed")};
          },
          link, unverified},
-        {"SecondChainWithoutReason", [](CmRun& run) { Sign(run, 6, 9, ""); }, link, link},
+        {"SecondChainAfterACut", [](CmRun& run) { Sign(run, 6, 9, ""); }, "", link},
         {"SecondChainAfterTheRecorderWasKilled",
          [](CmRun& run) {
              Sign(run, 3, 5, Sign(run, 0, 3, ""));
@@ -244,6 +244,9 @@ TEST(SignatureChain, TellsWhatItCouldNotVerify) {
     EXPECT_EQ(check(), std::pair(false, true));
     run.back().signature.reset();
     EXPECT_EQ(check(), std::pair(true, true));
+    run = MakeRun();
+    Sign(run, 6, 9, "");
+    EXPECT_EQ(check(), std::pair(true, false)) << "The end of the first chain is missing.";
 }
 
 TEST(SignatureChain, WritesEachSignatureOnceAndUnchanged) {
