@@ -173,6 +173,7 @@ TEST_F(StorageExport, ARecordingWhoseTimesRepeatIsExportedWhole) {
         {"GroupRepeated", {MakePictures(0, 13), MakePictures(10, 20), MakePictures(20, 30)}},
         {"FirstGroupRepeated", {MakePictures(0, 2), MakePictures(0, 4), MakePictures(0, 3), MakePictures(0, 30)}},
         {"GapFilledLater", {MakePictures(0, 20), MakePictures(40, 60), MakePictures(20, 40), MakePictures(60, 70)}},
+        {"SinglePictures", {MakePictures(30, 31), MakePictures(10, 11), MakePictures(20, 21)}},
     };
     const auto sort = [](CmClip clip) {
         std::sort(clip.begin(), clip.end(), [](const SmClipPacket& a, const SmClipPacket& b) {
@@ -196,6 +197,7 @@ TEST_F(StorageExport, ARecordingWhoseTimesRepeatIsExportedWhole) {
         const CmClip exported = CmTestPlayer(outcome.text).PlayAll();
         EXPECT_EQ(sort(exported), sort(recorded));
         EXPECT_EQ(exported, CmTestPlayer(source).PlayAll());
+        EXPECT_EQ(ListPeriods(outcome.text, "Recording_Sequence"), ListPeriods(source, "Recording_Sequence"));
         EXPECT_EQ(outcome.result->GetProperty(SignaturesMissing), nullptr);
 
         const SmOutcome copy = Export({outcome.text, Include, std::string("copy of ") + c.name});

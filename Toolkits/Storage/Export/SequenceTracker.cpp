@@ -33,16 +33,19 @@ void CmSequenceTracker::TrackPacket(const ImData& packet) {
     mLastEnd = CmTimeStamp(packet.GetEndTimeStamp());
 }
 
+// The table takes a period without duration for one that is still in progress.
+CmTimeStamp CmSequenceTracker::GetEnd(CmTimeStamp begin) const {
+    return std::max(mLastEnd, begin + NmTimeStamp::CmTimeSpan::FromMilliseconds(1));
+}
+
 void CmSequenceTracker::EndMotion() {
-    if (!mMotionBegin) return;
-    // The table takes motion without duration for motion that is still in progress.
-    mWriter.WriteMotionEnd(std::max(mLastEnd, *mMotionBegin + NmTimeStamp::CmTimeSpan::FromMilliseconds(1)));
+    if (mMotionBegin) mWriter.WriteMotionEnd(GetEnd(*mMotionBegin));
     mMotionBegin.reset();
 }
 
 void CmSequenceTracker::EndSequence() {
     EndMotion();
-    if (mSequenceBegin) mWriter.WriteRecordingSequence({*mSequenceBegin, mLastEnd});
+    if (mSequenceBegin) mWriter.WriteRecordingSequence({*mSequenceBegin, GetEnd(*mSequenceBegin)});
     mSequenceBegin.reset();
 }
 

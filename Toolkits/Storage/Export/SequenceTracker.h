@@ -32,6 +32,7 @@ public:
 
 private:
     void TrackPacket(const ImData& packet);
+    NmTimeStamp::CmTimeStamp GetEnd(NmTimeStamp::CmTimeStamp begin) const;
     void EndMotion();
 
     ImMarkerWriter& mWriter;
