@@ -104,6 +104,7 @@ bool CmExportReader::ConnectToNextRun() {
 bool CmExportReader::MoveTo(std::int64_t time, std::int64_t end) {
     mHasFetched = false;
     mPreviousItem = {};
+    mReturns.clear();
     return CallSource([&] { return mSource->MoveTo(time, end); });
 }
 
@@ -132,13 +133,13 @@ std::optional<SmExportItem> CmExportReader::Read(std::int64_t lastTime) {
 }
 
 // A table drops whatever goes back in time, without failing.
-void CmExportReader::CheckOrder(const SmExportItem& item) {
+void CmExportReader::CheckOrder(SmExportItem& item) {
     const CmTimeSlice slice(item.parts.front().begin, item.parts.back().end);
-    if (mPreviousItem.IsValid()) {
-        if (slice.GetBegin() == mPreviousItem.GetBegin())
-            throw CmReadError(mDuplicateMessage + slice.GetBegin().GetAsRFC3339String(true));
-        if (slice.GetBegin() < mPreviousItem.GetEnd()) ThrowOutOfOrder(slice.GetBegin());
-    }
+    if (mPreviousItem.IsValid() && slice.GetBegin() == mPreviousItem.GetBegin())
+        throw CmReadError(mDuplicateMessage + slice.GetBegin().GetAsRFC3339String(true));
+    item.goesBack = mPreviousItem.IsValid() && slice.GetBegin() < mPreviousItem.GetEnd();
+    // A source that leads in circles would be read forever.
+    if (item.goesBack && !mReturns.insert(slice.GetBegin()).second) ThrowOutOfOrder(slice.GetBegin());
     for (std::size_t i = 1; i < item.parts.size(); ++i)
         if (item.parts[i].begin < item.parts[i - 1].end) ThrowOutOfOrder(item.parts[i].begin);
     mPreviousItem = slice;

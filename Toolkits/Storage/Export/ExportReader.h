@@ -1,9 +1,10 @@
 // The loop over the inner source that an export and an estimate share: it connects, passes on pending settings, fetches
-// the items of a stretch of time, and checks that a table can store them in that order. A recording with times that
-// repeat is read run by run.
+// the items of a stretch of time, and says where a table cannot store them in that order. A recording with times that
+// repeat is read run by run. The runs of a remote source are not known, so its items may go back in time.
 //
-// Use it on one thread. Failures: those of the source, and ImStreamError::Read for a missing item or one out of order.
-// Once the run is cancelled, a failure of the source only ends the reading, because it is the result of the Break.
+// Use it on one thread. Failures: those of the source, and ImStreamError::Read for a missing item, one whose parts are
+// out of order, and a source that repeats itself. Once the run is cancelled, a failure of the source only ends the
+// reading, because it is the result of the Break.
 #pragma once
 
 #include <Ostrakit/Toolkit.h>
@@ -28,6 +29,7 @@ struct SmExportItem {
     std::vector<NmDatabase::SmRecordData> parts;
     bool hasSubRecords = false;
     bool isTranscoded = false;
+    bool goesBack = false;  // It begins before the previous one has ended.
 
     // Use one record for all items. Memory for a new one costs more time than the copy.
     void CopyTo(NmDatabase::CmRecord& record) const;
@@ -64,7 +66,7 @@ private:
     template <class Call>
     bool CallSource(const Call& call);
     std::unique_ptr<ImData> Fetch();
-    void CheckOrder(const SmExportItem& item);
+    void CheckOrder(SmExportItem& item);
 
     void OpenSource();
 
@@ -78,6 +80,7 @@ private:
     const std::string mDuplicateMessage;
     bool mHasFetched = false;  // Since the last MoveTo.
     NmTimeStamp::CmTimeSlice mPreviousItem;
+    std::set<NmTimeStamp::CmTimeStamp> mReturns;  // Where items went back to since the last MoveTo.
     CmPassedRecords mPassed;
 };
 

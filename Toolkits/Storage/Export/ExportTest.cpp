@@ -984,15 +984,13 @@ TEST_F(StorageExport, FailsRatherThanSkipsWhatItCannotMaskOrRead) {
     EXPECT_EQ(CodeOf<ImStreamError>([&] { Export({.source = Camera(), .begin = TimeOf(10)}); }), ImStreamError::Read);
 }
 
-TEST_F(StorageExport, FailsIfTheSourceGoesBackInTime) {
-    const SmRunControl control{[] { return false; }, {}};
-    mCamera.AddRecords(MakePictures(0, 5));
-    CmExportSourceFactory factory;
-    CmExportReader reader(factory, Camera(), {{}}, control, "");
-    ASSERT_TRUE(reader.Connect({}) && reader.MoveTo(TimeOf(0), TimeOf(100)) && reader.Read(TimeOf(100)));
-    mCamera.RemoveRecord(TimeOf(0));
+TEST_F(StorageExport, StoresOverlappingRecordsOfARemoteSource) {
+    mCamera.AddRecord(MakePictures(0, 5));
     mCamera.AddRecord({MakeMetadataPacket("<early/>", TimeOf(2))});
-    EXPECT_EQ(CodeOf<ImStreamError>([&] { reader.Read(TimeOf(100)); }), ImStreamError::Read);
+    mCamera.AddRecord(MakePictures(5, 10));
+    const SmOutcome outcome = Export({Camera(), Generate});
+    EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll().size(), 11u);
+    EXPECT_EQ(Verify(outcome.text), StatusSuccess);
 }
 
 TEST_F(StorageExport, SucceedsOnlyWithAWholeTableWhicheverWriteFails) {

@@ -32,6 +32,7 @@ bool CopySpan(CmExportReader& reader, CmExportWriter& writer, const SmStorageExp
     bool copied = false;
     while (const std::optional<SmExportItem> item = reader.Read(end)) {
         RequireWholeRecords(reader, settings);
+        if (item->goesBack) writer.BeginRun();
         writer.Write(*item);
         copied = true;
         control.setProgress(end == begin ? Complete
