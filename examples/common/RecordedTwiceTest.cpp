@@ -316,6 +316,23 @@ TEST(RecordedTwice, IsPlayedBetweenRecordingsThatCannotBeDecoded) {
     EXPECT_EQ(Decoded(*player.Get()), stored.at(stored.size() - 2));
 }
 
+TEST(RecordedTwice, IsAllInASyntheticLiveStreamAtItsPace) {
+    const CmTestServer server;
+    for (const std::int64_t begin : {3'600'000'000L, 3'600'000L, 0L})
+        CmTestRecording(server, "gate").Add(MakeVideoClip({.pictures = 5, .beginTime = ClipBeginTime + begin}));
+    const NmExamples::CmToolkit<ImLiveSourceToolkit> live(NmExamples::Describe(
+        "source", "zkr",
+        "<synthetic_live repeat='false'>" + server.DescribeSource("<name>gate</name>") + "</synthetic_live>"));
+    live->ConnectSimple(NmExamples::Timeout);
+    live->StartLiveStream({});
+    std::int64_t last = 0;
+    for (int i = 0; i < 15; ++i) {
+        const std::int64_t time = NmExamples::GetLiveData(live, NmExamples::Timeout)->GetBeginTimeStamp();
+        EXPECT_TRUE(i % 5 == 0 || time - last == PictureInterval) << i << ": " << time - last;
+        last = time;
+    }
+}
+
 // The second recording has a gap, during which the first one went on.
 TEST(RecordedTwice, ASearchLeadsToTheRecordingThatHasTheTime) {
     const CmTestServer server;

@@ -23,8 +23,10 @@ using NmTimeStamp::CmTimeStamp;
 using NmTimeStamp::SmStampKind;
 using CmReadError = CmStreamError<ImStreamError::Read>;
 
-constexpr std::int64_t FirstItemDelay = 125;                  // In milliseconds.
-constexpr std::int64_t LongestRound = std::int64_t{1} << 40;  // About 35 years, which a deadline can hold.
+// In milliseconds.
+constexpr std::int64_t FirstItemDelay = 125;
+constexpr std::int64_t LongestStepBack = 1000;  // Sound and pictures of one time do not come in its exact order.
+constexpr std::int64_t LongestGap = 24 * 60 * 60 * 1000;
 
 // Sources put these on the vector only, and they must not be lost when it is taken apart.
 CmDataPtr CloneElement(const ImData& vector, const ImData& element) {
@@ -84,7 +86,10 @@ void CmSyntheticLive::MoveSource() {
     if (mState == SmState::AtEnd && !mOptions.repeats) throw CmReadError(NM_LOCATION + ": At end and not repeating");
 
     mRound.reset();
-    if (source.MoveTo(mOptions.startTime, MoveToMode::TimeOrAfter) != StatusSuccess &&
+    mKeyFrameTime = CmTimeStamp();
+    // The first record is not the one with the earliest time if the camera's clock was set back.
+    const bool hasStart = mOptions.startTime != CmTimeStamp(SmStampKind::Minimum).GetAsMilliseconds();
+    if (!(hasStart && source.MoveTo(mOptions.startTime, MoveToMode::TimeOrAfter) == StatusSuccess) &&
         source.MoveFirst() != StatusSuccess) {
         mState = SmState::AtEnd;
         throw CmReadError(NM_LOCATION + ": Unable to move. ");
@@ -122,21 +127,23 @@ void CmSyntheticLive::FindNextItem() {
         mState = mRound ? SmState::AtEnd : SmState::Restart;
         if (!mRound) throw CmReadError(NM_LOCATION + ": First frame was later than endTime");
     }
-    if (mRound) return;
-    mRound = {mItems.front()->GetBeginTimeStamp(), CmTimeStamp(SmStampKind::Now).GetAsMilliseconds() + FirstItemDelay,
+    const std::int64_t time = mItems.front()->GetBeginTimeStamp();
+    // Otherwise, the camera's clock was set or nothing was recorded for long.
+    if (mRound && time >= mRound->lastTime - LongestStepBack && time <= mRound->lastTime + LongestGap) return;
+    mRound = {time, time, CmTimeStamp(SmStampKind::Now).GetAsMilliseconds() + FirstItemDelay,
               CmDeadline::ExactlyAfter(CmTimeSpan::FromMilliseconds(FirstItemDelay))};
-    mKeyFrameTime = CmTimeStamp();
 }
 
 std::uint32_t CmSyntheticLive::Pull(CmDataPtr& item, CmLiveTimeout& timeout) {
     if (GetPlaybackSource() == nullptr) return StatusNone;
     FindNextItem();
-    const std::int64_t distance = std::min(mItems.front()->GetBeginTimeStamp() - mRound->recordedTime, LongestRound);
-    CmDeadline due = mRound->due + CmTimeSpan::FromMilliseconds(distance);
+    const std::int64_t time = mItems.front()->GetBeginTimeStamp();
+    CmDeadline due = mRound->due + CmTimeSpan::FromMilliseconds(time - mRound->firstTime);
     if (mAudioEnd) due = std::max(due, *mAudioEnd);
     SleepUntil(std::min(due, timeout.GetDeadline()));
     if (!due.IsOver()) return StatusNone;
 
+    mRound->lastTime = time;
     item = std::move(mItems.front());
     mItems.pop_front();
     ++mTakenFromRecord;

@@ -24,7 +24,8 @@ private:
     enum class SmState { Restart, Read, Advance, AtEnd };
     // Ties the first item of a round to the two clocks.
     struct SmRound {
-        std::int64_t recordedTime;
+        std::int64_t firstTime;
+        std::int64_t lastTime;  // Of the last item that was delivered.
         std::int64_t wallTime;
         NmThread::CmDeadline due;
     };
