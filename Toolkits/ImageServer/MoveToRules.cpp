@@ -1,5 +1,7 @@
 #include "Toolkits/ImageServer/MoveToRules.h"
 
+#include <algorithm>
+
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataMultiPacket.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
@@ -45,22 +47,23 @@ std::int64_t GetResponseEndTime(const NmImageServer::CmMediaResponse& response, 
 SmMoveToChoice ChooseRecord(std::int64_t time, MoveToMode mode, const SmGotoAnswer& answer) {
     using enum SmMoveToChoice;
     const bool covers = answer.current <= time && time <= answer.end;
-    const bool isBeforePrevious = time < answer.previous;
+    // The previous record has a later time if the camera's clock was set back.
+    const bool isBeforeFirst = time < std::min(answer.previous, answer.current);
     switch (mode) {
         case MoveToMode::Time:
-            if (covers || isBeforePrevious || answer.isPastData) return Keep;
+            if (covers || isBeforeFirst || answer.isPastData) return Keep;
             return __int128{answer.next} - time < __int128{time} - answer.end ? GoToNext : Keep;
         case MoveToMode::TimeBefore:
-            if (isBeforePrevious || answer.current == answer.previous) return GiveUp;
+            if (isBeforeFirst || answer.current == answer.previous) return GiveUp;
             return covers ? GoToPrevious : Keep;
         case MoveToMode::TimeOrBefore:
-            return isBeforePrevious ? GiveUp : Keep;
+            return isBeforeFirst ? GiveUp : Keep;
         case MoveToMode::TimeAfter:
             if (answer.isPastData || answer.current == answer.next) return GiveUp;
-            return isBeforePrevious ? Keep : GoToNext;
+            return isBeforeFirst ? Keep : GoToNext;
         case MoveToMode::TimeOrAfter:
             if (answer.isPastData) return GiveUp;
-            return covers || isBeforePrevious ? Keep : GoToNext;
+            return covers || isBeforeFirst ? Keep : GoToNext;
     }
     return Keep;
 }

@@ -185,6 +185,9 @@ TEST_F(Playback, MissingAndExtremeNeighborTimesAreHarmless) {
     answerWith(Limits::min(), Limits::max());
     ASSERT_EQ(source->MoveTo(Limits::min(), MoveToMode::Time), StatusSuccess);
     EXPECT_EQ(server.GetRequests().back().Find("time"), std::to_string(Limits::min())) << "It must not go to the next.";
+
+    answerWith(5000, 2000);  // The camera's clock was set back before this record.
+    EXPECT_EQ(source->MoveTo(1020, MoveToMode::TimeOrBefore), StatusSuccess);
 }
 
 TEST_F(Playback, SplitsVideoBlocksAndWrapsBareJpegs) {
