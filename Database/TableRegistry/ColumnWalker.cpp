@@ -188,7 +188,6 @@ bool CmColumnWalker::IsBeingRecorded(CmTimeStamp time) const {
 }
 
 void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
-    mPlace = {};
     // Another recording can have the same time, and the next record may begin exactly where this one ends.
     if (!mPositioned || mAge != mTimeLine.currentTable.age || time < mPiece.slice.GetBegin() ||
         time >= mPiece.slice.GetEnd())

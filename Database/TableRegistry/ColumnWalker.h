@@ -57,8 +57,7 @@ public:
     // Throws CmTableError::DoesNotExist if another process has moved or deleted the current table.
     void CheckTableExists() const;
     void Unposition() { mPositioned = false; }
-    // For a move along another column, after which this one's own place no longer counts: stays positioned only if a
-    // search for the time would find the same record.
+    // For a move along another column: stays positioned only if a search for the time would find the same record.
     void UnpositionUnlessAt(CmTimeStamp time);
     // Call this when a move is complete. The walker then finds back to the record, also if a split has moved it.
     // `current` receives the table.
