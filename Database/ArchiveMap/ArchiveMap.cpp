@@ -40,6 +40,7 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
             archive.AddColumn(
                 {name, summary.firstRecord, summary.firstMetaData, summary.lastRecord, summary.lastMetaData});
     archive.recordingTime = table->GetRecordingTime();
+    archive.isAgeStored = !table->GetMetaDataValue(RecordingTimeKey).empty();
     const std::optional<CmTimeStamp> arrival = table->FindArrivalTime();
     const bool isPlausible = arrival && archive.recordingTime - *arrival <= MostClockWasAhead;
     archive.arrivalTime = isPlausible ? *arrival : archive.recordingTime;
@@ -182,10 +183,16 @@ bool CmArchiveMap::FollowClock(const ImStorageBank* bank) const {
                 ChangeArrivalTime(archives, archive, archive.storedArrivalTime);
         }
     auto next = archives.byArrival.upper_bound(now);
+    if (next == archives.byArrival.end()) return true;
+    // What has no stored age came before everything that has one.
+    const auto first =
+        std::ranges::find_if(archives.byArrival, [](const auto& each) { return each.second->isAgeStored; });
+    const CmTimeStamp earlier =
+        first == archives.byArrival.end() ? now : std::min(first->first - CmTimeSpan::FromMilliseconds(1), now);
     for (std::size_t i = 0; i < ArchivesInPortion && next != archives.byArrival.end(); ++i) {
         SmMappedArchive& archive = *next++->second;
         // Only its records tell when it arrived. Those whose clock was also ahead keep their order.
-        ChangeArrivalTime(archives, archive, std::min(archive.slice.GetEnd(), now));
+        ChangeArrivalTime(archives, archive, std::min(archive.slice.GetEnd(), archive.isAgeStored ? now : earlier));
     }
     return next == archives.byArrival.end();
 }

@@ -62,6 +62,7 @@ struct SmArchiveTable {
     NmTimeStamp::CmTimeSlice slice;  // Covers all columns; invalid if none holds data.
     // Its age, by the server's clock. The slice follows the camera's clock, which can be wrong.
     NmTimeStamp::CmTimeStamp recordingTime;
+    bool isAgeStored = true;  // Versions that knew no ages have not stored any.
     // When its first record arrived. It is the age, unless the server's clock was set back.
     NmTimeStamp::CmTimeStamp arrivalTime;
     std::vector<SmArchiveColumnRange> columns;

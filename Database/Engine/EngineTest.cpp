@@ -622,10 +622,11 @@ TEST_P(Engine, HandsATableAndItsArchivesToAnother) {
          {std::string(), std::string("OLD"), Archives("Old").front(), Archives("Gate").front()})
         EXPECT_THROW(db->Public_MakeTableArchiveOfOtherTable("Old", other), CmDatabaseError);
     db->Public_MakeTableArchiveOfOtherTable("Old", "Gate");
-    EXPECT_THAT(Archives("Old"), IsEmpty());
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
+    db.Record("Old", "b", 6, 7);  // Another camera has got its name.
     RestartWithoutCache();
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
+    EXPECT_THAT(db.Read("Old"), ElementsAre(6));
 }
 
 TEST_P(Engine, ARecorderLearnsThatItsTableWasHandedOver) {
@@ -2593,9 +2594,11 @@ TEST_P(Engine, RecordingsOnADiskThatIsAwayFollowTheirCameraToItsSuccessor) {
     fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
     StartFromDocument({"a", "b"});
     db->CheckDiskUsage();
-    for (const char* const name : {"Old 2", "Empty 2"}) {
-        db.Record(name, "a", 6, 7);
-        EXPECT_EQ(db.Read(name), Numbers(0, 7)) << name;
+    for (const std::string name : {"Old", "Empty"}) {
+        db.Record(name + " 2", "a", 6, 7);
+        db.Record(name, "b", 7, 8);
+        EXPECT_EQ(db.Read(name + " 2"), Numbers(0, 7)) << name;
+        EXPECT_THAT(db.Read(name), ElementsAre(7));
     }
 }
 
@@ -2740,6 +2743,23 @@ TEST_P(Engine, WhileAClockIsBehindASizeLimitDeletesTheOldestFirst) {
     Restart();
     record("Gate", 30);
     record("Door", 40);
+    ExpectASizeLimitDeletesTheFirst(archives, "a");
+}
+
+TEST_P(Engine, WhatAnEarlierVersionHasRecordedGoesFirstAlsoIfItsClockWasAhead) {
+    constexpr int year = 365 * 24 * 3600;
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    std::vector<std::string> archives;
+    for (const int number : {year, year + 10, 20, 30}) {
+        clock.SetWallTime(TimeOfRecord(number % year));
+        const std::string camera = number < year ? "Gate" : "Door";
+        CmTestRecorder(*db, camera, db.GetPath("a")).Write(number, std::string(300'000, '.'));
+        const CmTablePtr archive = db->Public_OpenTable(archives.emplace_back(db.Split(camera)));
+        if (number >= year) db->Public_SetMetaDataOfTable(*archive, RecordingTimeKey, "");
+        db->Public_CloseTable(archive);
+    }
+    clock.SetWallTime(TimeOfRecord(40));
+    Restart();
     ExpectASizeLimitDeletesTheFirst(archives, "a");
 }
 

@@ -229,7 +229,7 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
             for (const NmFile::CmDirectory& folder : repairs)
                 if (reserved.insert(folder.GetName()).second) scope.ReserveTable(folder.GetName());
         }
-        if (const std::string archive = SplitFromRecorder(name); !archive.empty())
+        if (const std::string archive = SplitToFreeName(name); !archive.empty())
             scope.ReserveTable(*archives.insert(archive).first);
         // The streams of one camera are often recorded into two tables from the same moment on.
         std::set<CmTimeStamp> ages = mContext.GetAgesOfArchives(liveName, nullptr);
@@ -257,10 +257,11 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
     mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
 }
 
-// Nobody would find what a recorder adds to an archive. So it is left with an empty table, which is deleted.
-std::string CmTableChanges::SplitFromRecorder(const std::string& name) {
+// What is left is an empty table, which is deleted. So another camera can get the name, and nobody adds records to an
+// archive, where they would not be found.
+std::string CmTableChanges::SplitToFreeName(const std::string& name) {
     const CmTablePtr table = mContext.tables.FindExistingTable(name);
-    if (!table->HasWriteCursor()) return {};
+    if (!table->IsLiveTable()) return {};
     return mSplitter.SplitAndChange(name, SmContinuity::EndSequences, [&] { table->DeactivateWriter(); });
 }
 

@@ -54,7 +54,7 @@ private:
     void CreateMovedTable(CmTable& table, ImStorageBank& target, const std::optional<SmMoveSettings>& settings,
                           std::unique_ptr<CmTable>& moved);
     // Returns the name of the archive, or an empty string if none was made.
-    std::string SplitFromRecorder(const std::string& name);
+    std::string SplitToFreeName(const std::string& name);
     void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName,
                          std::set<NmTimeStamp::CmTimeStamp>& takenAges);
 
