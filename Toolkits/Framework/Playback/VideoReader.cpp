@@ -328,14 +328,15 @@ std::optional<std::int64_t> CmVideoReader::FindKeyTime(const CmEntry& entry) {
 
 // Returns the first picture that begins at or after a time. The search starts at the record of `time`, which is the
 // same time or the one before it.
-std::optional<std::int64_t> CmVideoReader::FindFrom(std::int64_t first, std::int64_t time, SmPictures wanted) {
+std::optional<std::int64_t> CmVideoReader::FindFrom(std::int64_t first, std::int64_t time, SmPictures wanted,
+                                                    std::int64_t end) {
     CmEntry entry = FindInMemory(time);
     // The last record of a recording may have grown, so it is read again when its pictures have been used up.
     const bool mayHaveGrown = entry && entry->end <= time && entry->searchedUntil == entry->begin;
     if (mayHaveGrown || !entry || !entry->record)
         entry = ReadEntry(mayHaveGrown ? entry->begin : time, time - LongestSoundDelay);
     if (!entry) entry = ReadEntryAfter(time);
-    for (; entry; entry = FindNext(entry))
+    for (; entry && entry->begin <= end; entry = FindNext(entry, end))
         for (const SmPicture& picture : entry->pictures)
             if (picture.time >= first && (wanted == SmPictures::All || picture.isKey)) return picture.time;
     return std::nullopt;

@@ -53,6 +53,10 @@ public:
     [[nodiscard]] bool GetVideoDataTime(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
                                         CmTimeStamp& found) override;
 
+    // Returns the next key frame after the time. A search that has come beyond `end` returns nothing.
+    std::optional<std::int64_t> FindKeyFrameAfter(std::int64_t time, std::int64_t end) {
+        return FindFrom(time + 1, time, SmPictures::Keys, end);
+    }
     // These return the last record of video that begins at or before the time, and the first that begins after it.
     CmRecord FindRecordAtOrBefore(std::int64_t time);
     CmRecord FindRecordAfter(std::int64_t time);
@@ -126,7 +130,8 @@ private:
 
     std::optional<std::int64_t> FindTime(std::int64_t time, TimeMatch match, SmPictures wanted);
     std::optional<std::int64_t> FindAtOrBefore(std::int64_t time, SmPictures wanted);
-    std::optional<std::int64_t> FindFrom(std::int64_t first, std::int64_t time, SmPictures wanted);
+    std::optional<std::int64_t> FindFrom(std::int64_t first, std::int64_t time, SmPictures wanted,
+                                         std::int64_t end = std::numeric_limits<std::int64_t>::max());
     // Returns the key frame of the record's first picture, or nothing if it is lost.
     std::optional<std::int64_t> FindKeyTime(const CmEntry& entry);
     // Returns the parameter sets that a key frame without its own depends on, or nothing if they cannot be found.

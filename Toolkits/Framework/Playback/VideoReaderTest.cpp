@@ -141,6 +141,21 @@ TEST(VideoReader, FindsTheNextPictureWithoutReadingAllSoundBeforeIt) {
     EXPECT_EQ(FrameFor(reader, last + 1, TimeMatch::AtOrBefore), last);
 }
 
+// A player that is late asks this at each picture.
+TEST(VideoReader, ReadsNoLongGroupToFindAKeyFrameThatIsTooFarAway) {
+    NmTesting::CmSourceScript script;
+    const std::uint8_t payload[] = {1};
+    constexpr std::int64_t last = 1000;
+    for (std::int64_t time = 1; time <= last; ++time)
+        script.AddRecord({NmTesting::MakeVideoPacket(SmVideoCodec::H264, payload, time, time == last ? last : 1)});
+    const auto source = script.CreateSource();
+    source->ConnectSimple(0);
+    CmVideoReader reader(source.get());
+    EXPECT_EQ(reader.FindKeyFrameAfter(5, 10), std::nullopt);
+    EXPECT_LT(script.CountCalls(NmTesting::SmCall::GetData), 30);
+    EXPECT_EQ(reader.FindKeyFrameAfter(5, last), last);
+}
+
 TEST(VideoReader, UsesTheGroupThatWasFetchedLast) {
     constexpr std::int64_t nextDay = 86'400'000;
     NmTesting::CmRecordedSource source({{100, 110, 120}, {200, 210}, {nextDay}});

@@ -143,11 +143,11 @@ std::optional<std::int64_t> CmImageQueuePlayback::FindSoonerKeyFrame(std::int64_
     const std::optional<std::int64_t> key = mProvider.FindKeyFrameTime(now, TimeMatch::AtOrBefore);
     if (!key) return std::nullopt;
     const std::int64_t start = mSpeed > 0 ? std::max(*key, newest) : *key;
-    const std::optional<std::int64_t> next = mSpeed > 0 ? mProvider.FindKeyFrameTime(now, TimeMatch::After) : key;
-    if (!next) return std::nullopt;
     const double decodingSpeed = static_cast<double>(mDecodedVideo) / static_cast<double>(mDecodingTime);
     const double timeToDecode = static_cast<double>(now - start) / std::max(decodingSpeed, 0.001);
-    return timeToDecode > static_cast<double>(*next - now) / mSpeed ? next : std::nullopt;
+    const std::int64_t decoded = AdvanceMediaTime(now, static_cast<std::int64_t>(timeToDecode), mSpeed);
+    const std::optional<std::int64_t> next = mSpeed > 0 ? mProvider.FindKeyFrameAfter(now, decoded) : key;
+    return next && IsBeyond(decoded, *next) ? next : std::nullopt;
 }
 
 std::int64_t CmImageQueuePlayback::PredictClock(std::int64_t now) {

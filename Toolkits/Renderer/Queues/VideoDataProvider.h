@@ -57,6 +57,10 @@ public:
     bool DecodeAhead(const std::function<bool()>& isInterrupted);
     std::optional<std::int64_t> FindFrameTime(std::int64_t time, TimeMatch match);
     std::optional<std::int64_t> FindKeyFrameTime(std::int64_t time, TimeMatch match);
+    // As the method of CmVideoReader.
+    std::optional<std::int64_t> FindKeyFrameAfter(std::int64_t time, std::int64_t end) {
+        return mReader.FindKeyFrameAfter(time, end);
+    }
     // Returns when the picture with that time is due in a playback. This is its own time, except for the B pictures of
     // a camera that stamps pictures with the time at which they are shown (see GetShownTime in RisingTime.h).
     std::int64_t FindDueTime(std::int64_t time);
