@@ -237,7 +237,7 @@ void CmTableLifeCycle::RetireTable(CmTable& table) {
 }
 
 void CmTableLifeCycle::AbandonTable(CmTable& table) {
-    const CmTablePtr registered = mContext.tables.RemoveTable(table.GetName());
+    mContext.NoteFormerTable(table.GetName(), mContext.tables.RemoveTable(table.GetName()));
     table.ReleaseAndDeactivate();
     Attempt([&] { GetBankOfTable(table).DetachTableBank(table.GetName()); });
     mContext.waitingTables.Add(table.GetParentPath(), table.GetName(), {.wait = SmTableWait::ForDisk});

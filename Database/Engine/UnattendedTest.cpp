@@ -411,6 +411,26 @@ TEST(DiskThatFailsForAWhile, GetsItsCamerasBack) {
         }
 }
 
+// The recorder goes on in another bank before the next disk check.
+TEST(DiskThatFailsForAWhile, KeepsNoCameraFromItsEncryption) {
+    const CmManualClock clock{SmSleeps::AdvanceTheClock};
+    CmFaultyFiles files(CmFaultyFiles::Never, CmFaultyFiles::SmFault::AllAfter, EIO);
+    for (int failAt = 1, done = 0; !done; ++failAt) {
+        SCOPED_TRACE(failAt);
+        CmTestDatabase db(SmCatalogue::None);
+        db.Start({"a", "b"});
+        db.Record("Gate", "a", 0, 1);
+        db->Public_EncryptTable("Gate", {"secret", encryption_algorithm_t::Aes, 0});
+        db.Record("Gate", "a", 1, 2);
+        files.FailAt(failAt);
+        (void)Attempt([&] { db.Split("Gate"); });
+        done = !files.HasStruck();
+        files.FailAt(CmFaultyFiles::Never);
+        (void)Attempt([&] { db.Record("Gate", "b", 5, 6); });
+        ASSERT_EQ(db->Public_GetConfigurationOfTable("Gate").encryptionAlgorithm, encryption_algorithm_t::Aes);
+    }
+}
+
 // Records into one bank until the server is killed.
 void RecordUntilKilled(CmTestDatabase& db, const std::string& bank, int begin, int end) {
     auto recorder = std::make_unique<CmTestRecorder>(*db, "Gate", db.GetPath(bank));
@@ -705,7 +725,7 @@ TEST_P(RealWorkers, AndADiskThatDoesNotAnswerHoldsUpNoOther) {
     }
     for (std::future<void>* const each : {&settings, &merger, &mover, &writer, &creator}) each->get();
     gate.reset();
-    EXPECT_EQ(db->Public_OpenTable("Old")->GetArchiveSource(), "Merged");
+    EXPECT_EQ(db.archiveMap.GetArchivesOfTable("Merged").size(), 1u);
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 10));
     EXPECT_EQ(db.Read("New"), Numbers(0, 5));
     EXPECT_EQ(db.Read("Yard"), Numbers(0, 5));
