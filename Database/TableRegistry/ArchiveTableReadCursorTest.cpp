@@ -501,6 +501,34 @@ TEST_F(TimeLine, MotionIsFollowedFromTheRecordingThatASearchHasFound) {
     EXPECT_EQ(reader->GetTimeSlice(id), motion[1]);
 }
 
+TEST_F(TimeLine, ThePictureComesFromTheRecordingToWhichMotionHasLed) {
+    for (const std::int64_t length : {10, 5}) {  // The same times are recorded twice.
+        writer.SetMotion(20, true);
+        for (std::int64_t begin = 0; begin < 100; begin += 10) writer.Add(Slice(begin, begin + length));
+        writer.SetMotion(50, false);
+        if (length == 5) writer.SetMotion(70, true);
+        EndSequence();
+        Split();
+    }
+    const CmTestReader reader = Read();
+    const CmColumnId media = reader.Id(), motion = reader.Id(MotionColumnName);
+    for (const bool steps : {false, true}) {
+        ASSERT_TRUE(reader->MoveFirst(motion));
+        ASSERT_TRUE(reader->MoveTo(media, At(20), SmMoveMode::Nearest));
+        EXPECT_EQ(reader->GetTimeSlice(media), Slice(20, 30));
+        ASSERT_TRUE(reader->MoveNext(motion));
+        ASSERT_TRUE(steps ? reader->MoveNext(media) : reader->MoveTo(media, At(20), SmMoveMode::Nearest));
+        EXPECT_EQ(reader->GetTimeSlice(media), steps ? Slice(30, 35) : Slice(20, 25));
+    }
+
+    // Who only looks for motion finds back to the picture.
+    ASSERT_TRUE(reader->MoveFirst(media));
+    ASSERT_TRUE(reader->MoveTo(media, At(60), SmMoveMode::Nearest));
+    ASSERT_TRUE(reader->MoveTo(motion, At(60), SmMoveMode::After));
+    ASSERT_TRUE(reader->MoveTo(media, At(60), SmMoveMode::AtOrBefore));
+    EXPECT_EQ(reader->GetTimeSlice(media), Slice(60, 70));
+}
+
 TEST_F(TimeLine, AFollowerOfMotionSeesWhatComesAfterASplitDuringMotion) {
     const CmTestReader reader = Read();
     const CmColumnId motion = reader.Id(MotionColumnName);

@@ -213,6 +213,8 @@ void CmColumnWalker::KeepEnd() {
 bool CmColumnWalker::ReturnToPlace() {
     if (!mPlace.slice.IsValid()) return false;
     const CmTimeStamp begin = mPlace.slice.GetBegin();
+    // Another column has led to another recording of the same time.
+    if (begin == mTimeLine.currentTime && mPlace.age != mTimeLine.currentTable.age) return false;
     for (const SmPlayedTable& table : mTimeLine.archives.FindTablesAt(Describe(), begin, {}, SmRecordings::All)) {
         if (table.age != mPlace.age) continue;
         SwitchTable(table);
