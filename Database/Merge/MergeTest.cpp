@@ -153,6 +153,17 @@ TEST(MergeCursor, AnyTwoTablesReadAsOne) {
     }
 }
 
+TEST(MergeCursor, PicturesThatWaitForAnEventHideNothing) {
+    const CmTimeLine second = {{{1000}, {1040}, {1080}, {1120}, {1160}}};
+    for (const CmTimeLine& first : {CmTimeLine{{{1000}, {1040}, {1080}}}, CmTimeLine()}) {
+        SmPair pair(first, second);
+        for (const int time : {1120, 1160}) pair.first.slices[CmMemoryCursor::Media].push_back(Slice(time, time));
+        for (const SmMoveMode direction : {After, Before})
+            EXPECT_EQ(Describe(Walk(pair.merged, pair.media, direction)),
+                      "1000-1000 1040-1040 1080-1080 1120-1120 1160-1160");
+    }
+}
+
 TEST(MergeCursor, TakesTheLaterTableAtEqualDistance) {
     SmPair pair({{Group(1000, 1080)}}, {{Group(1200, 1280)}});
     ASSERT_TRUE(pair.merged.MoveTo(pair.media, CmTimeStamp(1140), Nearest));

@@ -26,7 +26,9 @@ public:
     // These return the first and the last stored record of a column.
     CmTimeSlice MoveFirst(SmMergedColumn column);
     CmTimeSlice MoveLast(SmMergedColumn column);
-    // Returns the sequence nearest to the cursor's position.
+    // Returns false if all pictures wait for an event.
+    bool HasSequences() { return mHasSequences = mHasSequences || MoveFirst(SmMergedColumn::Sequence).IsValid(); }
+    // Returns the sequence nearest to the cursor's position. Throws if there is none.
     CmTimeSlice GetSequenceSlice() { return mCursor.GetTimeSlice(mSequence); }
     // Reads the media record at the cursor's position. Throws NmError::CmError if it was deleted in the meantime.
     std::unique_ptr<CmRecord> ReadMediaRecord();
@@ -48,6 +50,7 @@ private:
     NmInterface::ImTableReadCursor& mCursor;
     CmColumnId mMedia, mSequence;
     CmSliceCache mTrimmedSequences;
+    bool mHasSequences = false;
 };
 
 }  // namespace NmDatabase

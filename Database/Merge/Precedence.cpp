@@ -114,16 +114,20 @@ CmTimeSlice CmPrecedence::FindSequenceSlice(std::size_t table, CmTimeStamp time,
 }
 
 CmPrecedence::SmCandidate CmPrecedence::FindMedia(std::size_t table, CmTimeStamp time, SmMoveMode mode) {
+    const bool isLast = table + 1 == mTables.size();
+    if (!isLast && !mTables[table].HasSequences()) return {};
     SmCandidate found{mTables[table].MoveMediaTo(time, mode), {}};
-    if (!found.media.IsValid() || table + 1 == mTables.size()) return found;
+    if (!found.media.IsValid() || isLast) return found;
 
     found.sequence = mTables[table].GetSequenceSlice();
     mTables[table].TrimSequenceSlice(found.sequence);
     if (IsCoveredByLaterMedia(table, found.sequence))
         return IsBackward(mode) ? FindMedia(table, found.sequence.GetBegin(), Before)
                                 : FindMedia(table, found.sequence.GetEnd(), After);
+    // What waits for an event is in no sequence. Another process finds it nevertheless.
     if (!found.sequence.Contains(found.media.GetBegin()))
-        found.media = mTables[table].MoveMediaTo(found.sequence.GetBegin(), AtOrAfter);
+        found.media = IsBackward(mode) ? mTables[table].MoveMediaTo(found.sequence.GetEnd(), AtOrBefore)
+                                       : mTables[table].MoveMediaTo(found.sequence.GetBegin(), AtOrAfter);
     return found;
 }
 
