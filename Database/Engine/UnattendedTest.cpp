@@ -467,6 +467,35 @@ TEST_F(DiskThatFailsForAMoment, GivesBackAllRecordsWithoutAnotherStart) {
     }
 }
 
+// One change fails while an event is committed. The client repeats what is refused.
+TEST_F(DiskThatFailsForAMoment, LosesNothingThatFollowsAnEvent) {
+    for (const std::string mode : {"disk", "memory"})
+        for (int failAt = 1, done = 0; !done; ++failAt) {
+            SCOPED_TRACE(mode + std::to_string(failAt));
+            CmTestDatabase db(SmCatalogue::None);
+            db.Start({"a"});
+            db.ConfigureTable("Gate", "<prebuffer_mode>" + mode + "</prebuffer_mode>");
+            std::optional<CmTestRecorder> recorder(std::in_place, *db, "Gate", db.GetPath("a"));
+            const auto commit = [&] {
+                return Attempt([&] { db->Public_CommitRecordsOfTable(recorder->GetTable(), TimeOfRecord(0)); });
+            };
+            db->Public_BeginBufferingRecordsOfTable(recorder->GetTable());
+            recorder->Write(0, 5);
+            {
+                const CmFaultyFiles files(failAt, CmFaultyFiles::SmFault::Once, EIO);
+                (void)commit();
+                done = !files.HasStruck();
+            }
+            (void)commit();
+            if (!Attempt([&] { recorder->Write(5, 6); })) {
+                recorder.reset();
+                recorder.emplace(*db, "Gate", db.GetPath("a"));
+                recorder->Write(5, 6);
+            }
+            ASSERT_THAT(db.Read("Gate"), Contains(5));
+        }
+}
+
 // From some moment on, the disk cannot be read while the table is repaired.
 TEST_F(DiskThatFailsForAMoment, LosesNoRecordToARepair) {
     struct SmMoment : CmForwardingFiles {

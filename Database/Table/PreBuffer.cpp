@@ -116,7 +116,13 @@ void CmMemoryPrebuffer::DropBatchesOfLaterClock(const SmPreBufferedBatch& next) 
 bool CmMemoryPrebuffer::CommitRecords(CmTimeStamp from) {
     DropBatchesEndingBefore(from);
     if (mBatches.empty()) return mTable.CommitRecords(from, SmCommitKind::NothingWritten);
-    mTable.CommitRecords(WriteBatches(), SmCommitKind::RecordsWritten);
+    try {
+        mTable.CommitRecords(WriteBatches(), SmCommitKind::RecordsWritten);
+    } catch (const NmError::CmError&) {
+        // Otherwise the recorder would go on, and its next records would only reach a buffer that cannot be committed.
+        mTable.DeactivateWriter();
+        throw;
+    }
     return true;
 }
 

@@ -81,7 +81,7 @@ public:
     using CmPreBufferBase::CmPreBufferBase;
     void AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records, SmTrim trim) override;
     void ClearBuffer(SmClearBuffer) override;
-    // After a failure the batches that were not written yet are gone.
+    // After a failure the batches that were not written yet are gone, and the recorder has to open the table again.
     bool CommitRecords(CmTimeStamp from) override;
     void AbandonBuffer() override { mBatches.clear(); }
     void SetPreBufferTime(CmTimeSpan keepTime) override;
