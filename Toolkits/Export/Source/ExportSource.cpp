@@ -1,5 +1,6 @@
 #include "Toolkits/Export/Source/ExportSource.h"
 
+#include <algorithm>
 #include <chrono>
 #include <exception>
 #include <future>
@@ -156,17 +157,20 @@ bool CmExportSource::Connect(const std::set<std::string>& requested, const std::
 bool CmExportSource::MoveTo(std::int64_t time, std::int64_t end) {
     ApplyUpdates();
     if (mSource->MoveTo(time, MoveToMode::TimeOrBefore) != StatusSuccess) return SkipTo(time);
-    std::optional<std::int64_t> keyTime;
+    std::optional<std::int64_t> begin;
+    bool isAtTime = false;
     try {
         const std::unique_ptr<ImData> item = GetData();
         if (dynamic_cast<const ImImage*>(item.get()) != nullptr) return SkipTo(time);
-        if (item && IsVideoRecord(*item) && !ContinuesGroup(*item) && item->GetEndTimeStamp() >= time) return true;
-        keyTime = FindKeyFrame(time, end);
+        isAtTime = item && item->GetEndTimeStamp() >= time;
+        if (isAtTime && IsVideoRecord(*item) && !ContinuesGroup(*item)) return true;
+        begin = FindKeyFrame(time, end);
     } catch (const ImStreamError& error) {
         if (error.GetErrorCode() != ImStreamError::Read) throw;  // Reading the damaged item will report its error.
     }
-    if (!keyTime || *keyTime >= time) return SkipTo(time);
-    return mSource->MoveTo(*keyTime, MoveToMode::TimeOrBefore) == StatusSuccess;
+    if (isAtTime) begin = std::min(begin.value_or(time), time);
+    if (!begin || *begin > time) return SkipTo(time);
+    return mSource->MoveTo(*begin, MoveToMode::TimeOrBefore) == StatusSuccess;
 }
 
 // Returns the key frame that the next picture depends on.

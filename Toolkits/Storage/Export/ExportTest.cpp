@@ -157,6 +157,19 @@ TEST_F(StorageExport, SpansAndCopiesVerify) {
     EXPECT_EQ(Verify(span.text), StatusSuccess);
 }
 
+TEST_F(StorageExport, ASpanMayBeginWithTheLastEventOfARecord) {
+    const CmTestServer server;
+    CmClip events;
+    for (int i = 0; i < 10; ++i) events.push_back(MakeMetadataPacket("<event/>", TimeOf(i)));
+    CmTestRecording(server, "gate").Add(events, 5);
+    for (const auto& [begin, exported] : {std::pair(4, 10u), std::pair(5, 5u)}) {
+        const SmOutcome outcome = Export({.source = server.DescribeSource("<name>gate</name>"),
+                                          .bank = std::to_string(begin),
+                                          .begin = TimeOf(begin)});
+        EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll().size(), exported) << begin;
+    }
+}
+
 // A clock was set back, or a camera has sent pictures again. Each recording is a table of its own.
 TEST_F(StorageExport, ARecordingWhoseTimesRepeatIsExportedWhole) {
     const CmClip later = Join(MakePictures(0, 15), MakePictures(100, 105)),
