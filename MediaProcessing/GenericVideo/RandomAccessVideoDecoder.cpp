@@ -234,9 +234,9 @@ bool CmRandomAccessVideoDecoder::BeginRun(const CmTimeStamp& time, const CmTimeS
 
 void CmRandomAccessVideoDecoder::ExtendSeekTarget() {
     const auto keyTime = FindTime(mSeekTarget, TimeMatch::AtOrBefore, SmPictures::Keys);
-    for (std::size_t kept = GetRunCapacity(); kept > 1; --kept) {
+    for (std::size_t kept = GetRunCapacity(); kept > 1 && keyTime < mSeekTarget; --kept) {
         const auto earlier = FindTime(mSeekTarget, TimeMatch::Before, SmPictures::All);
-        if (!earlier || *earlier < keyTime) break;
+        if (!earlier) break;
         mSeekTarget = *earlier;
     }
 }

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <exception>
 #include <future>
+#include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/StreamAnalyzer/CodecTable.h"
@@ -156,6 +157,7 @@ bool CmExportSource::Connect(const std::set<std::string>& requested, const std::
 
 bool CmExportSource::MoveTo(std::int64_t time, std::int64_t end) {
     ApplyUpdates();
+    mReturns.clear();
     if (mSource->MoveTo(time, MoveToMode::TimeOrBefore) != StatusSuccess) return SkipTo(time);
     std::optional<std::int64_t> begin;
     bool isAtTime = false;
@@ -188,6 +190,7 @@ std::optional<std::int64_t> CmExportSource::FindKeyFrame(std::int64_t time, std:
 
 bool CmExportSource::SkipTo(std::int64_t time) {
     ApplyUpdates();
+    mReturns.clear();
     return NoteEnd(mSource->MoveTo(time, MoveToMode::TimeOrAfter) == StatusSuccess);
 }
 
@@ -208,6 +211,10 @@ std::unique_ptr<ImData> CmExportSource::GetNextData() {
     std::unique_ptr<ImData> item;
     if (!NoteEnd(ReadDeliverableRecord(*mSource, SmSearch::Forward, item))) return mHasDelivered ? nullptr : GetData();
     mHasDelivered = mHasDelivered || item;
+    if (item && item->GetBeginTimeStamp() < std::exchange(mLastTime, item->GetBeginTimeStamp()) &&
+        !mReturns.insert(mLastTime).second)
+        throw CmStreamError<ImStreamError::Read>("The source leads in circles. It has gone back several times to " +
+                                                 CmTimeStamp(mLastTime).GetAsRFC3339String(true));
     if (item && !mTables.empty()) {
         const auto* const property = dynamic_cast<const ImUTCTimeProperty*>(item->GetProperty(RecordBeginTime));
         const CmTimeStamp record(property != nullptr ? property->GetValue() : item->GetBeginTimeStamp());

@@ -90,7 +90,7 @@ public:
     // Returns null if there is no item at this position, for example because a stage could not encode it.
     std::unique_ptr<ImData> GetData();
     // Like GetData, but moves on to the next item that the source can deliver. Only a source that has never delivered
-    // an item fails.
+    // an item fails, and one that leads in circles, which would be read forever.
     std::unique_ptr<ImData> GetNextData();
 
 private:
@@ -104,6 +104,8 @@ private:
     ImPlaybackSourceToolkit* const mSource;
     std::uint64_t mAppliedUpdates = 0;  // The factory's count when the source got its updates.
     bool mHasDelivered = false;
+    std::int64_t mLastTime = 0;
+    std::set<std::int64_t> mReturns;  // The times to which MoveNext went back since the last search.
     std::map<NmTimeStamp::CmTimeStamp, NmDatabase::SmRecordedTable> mTables;  // Those ahead, by their last record.
 };
 

@@ -104,7 +104,6 @@ bool CmExportReader::ConnectToNextRun() {
 bool CmExportReader::MoveTo(std::int64_t time, std::int64_t end) {
     mHasFetched = false;
     mPreviousItem = {};
-    mReturns.clear();
     return CallSource([&] { return mSource->MoveTo(time, end); });
 }
 
@@ -123,7 +122,8 @@ std::unique_ptr<ImData> CmExportReader::Fetch() {
 
 std::optional<SmExportItem> CmExportReader::Read(std::int64_t lastTime) {
     while (std::unique_ptr<ImData> data = Fetch()) {
-        if (data->GetBeginTimeStamp() > lastTime) break;
+        mLatestTime = data->GetBeginTimeStamp();
+        if (mLatestTime > lastTime) break;
         SmExportItem item = MakeItem(std::move(data));
         if (item.parts.empty()) continue;
         CheckOrder(item);
@@ -138,8 +138,6 @@ void CmExportReader::CheckOrder(SmExportItem& item) {
     if (mPreviousItem.IsValid() && slice.GetBegin() == mPreviousItem.GetBegin())
         throw CmReadError(mDuplicateMessage + slice.GetBegin().GetAsRFC3339String(true));
     item.goesBack = mPreviousItem.IsValid() && slice.GetBegin() < mPreviousItem.GetEnd();
-    // A source that leads in circles would be read forever.
-    if (item.goesBack && !mReturns.insert(slice.GetBegin()).second) ThrowOutOfOrder(slice.GetBegin());
     for (std::size_t i = 1; i < item.parts.size(); ++i)
         if (item.parts[i].begin < item.parts[i - 1].end) ThrowOutOfOrder(item.parts[i].begin);
     mPreviousItem = slice;

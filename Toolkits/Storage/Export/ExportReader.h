@@ -2,9 +2,9 @@
 // the items of a stretch of time, and says where a table cannot store them in that order. A recording with times that
 // repeat is read run by run. The runs of a remote source are not known, so its items may go back in time.
 //
-// Use it on one thread. Failures: those of the source, and ImStreamError::Read for a missing item, one whose parts are
-// out of order, and a source that repeats itself. Once the run is cancelled, a failure of the source only ends the
-// reading, because it is the result of the Break.
+// Use it on one thread. Failures: those of the source, and ImStreamError::Read for a missing item or one with parts out
+// of order. Once the run is cancelled, a failure of the source only ends the reading, because it is the result of the
+// Break.
 #pragma once
 
 #include <Ostrakit/Toolkit.h>
@@ -61,6 +61,8 @@ public:
     // Returns the item that MoveTo found, and then those after it. Returns nothing at the end of the source, for an
     // item that begins after `lastTime`, and if the run was cancelled.
     std::optional<SmExportItem> Read(std::int64_t lastTime);
+    // Returns the time of the latest item, also if that began too late.
+    std::int64_t GetLatestTime() const { return mLatestTime; }
 
 private:
     template <class Call>
@@ -79,8 +81,8 @@ private:
     const SmRunControl& mControl;
     const std::string mDuplicateMessage;
     bool mHasFetched = false;  // Since the last MoveTo.
+    std::int64_t mLatestTime = 0;
     NmTimeStamp::CmTimeSlice mPreviousItem;
-    std::set<NmTimeStamp::CmTimeStamp> mReturns;  // Where items went back to since the last MoveTo.
     CmPassedRecords mPassed;
 };
 
