@@ -1127,6 +1127,15 @@ TEST_F(StorageExport, EstimatesASteadyStreamWithinFivePercent) {
     }
 }
 
+TEST_F(StorageExport, EstimatesNoEmptyYears) {
+    constexpr int later = 1'000'000'000;
+    mCamera.AddRecords(Join(MakePictures(0, 5), MakePictures(later, later + 5)));
+    std::uint64_t size = 0;
+    EXPECT_EQ(Make({.source = Camera(), .end = TimeOf(later + 5)})->Estimate(size), StatusSuccess);
+    EXPECT_GT(size, 0u);
+    EXPECT_LT(mCamera.CountCalls(SmCall::Move), 20);
+}
+
 TEST_F(StorageExport, AbortEndsOnlyAnEstimate) {
     mCamera.AddRecords(MakePictures(0, 50));
     mCamera.Hang(SmCall::GetData, {.after = 2, .times = 1});

@@ -67,7 +67,9 @@ std::uint64_t EstimateExportSize(CmExportReader& reader, const SmStorageExportSe
     CmItemMeter meter(settings.signing);
     std::uint64_t total = 0;
     do {
-        for (std::int64_t i = 0; i < windows; ++i) {
+        // Windows without records are passed over. There may be years of them.
+        for (std::int64_t i = 0; i < windows;
+             i = std::max(i + 1, (reader.GetLatestTime() - begin) / StepMilliseconds)) {
             const std::int64_t windowBegin = begin + i * StepMilliseconds, windowEnd = windowBegin + SampleMilliseconds;
             if (!reader.MoveTo(windowBegin, windowEnd)) break;
             // The span includes its end, but a window does not.
