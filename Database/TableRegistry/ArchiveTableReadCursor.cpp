@@ -141,7 +141,10 @@ SmColumnKind CmArchiveTableReadCursor::GetColumnType(CmColumnId column) const {
 
 template <class Work>
 auto CmArchiveTableReadCursor::RepeatAfterSplits(CmColumnWalker& column, const Work& work) {
-    for (int failures = 0;; column.Unposition()) {
+    const auto searchAgain = [&] {
+        for (const auto& each : mColumns) each->Unposition();
+    };
+    for (int failures = 0;; searchAgain()) {
         const std::uint64_t splits = mLiveTable.GetSplitCount();
         CheckStateIsOpenActive();
         try {
@@ -149,7 +152,7 @@ auto CmArchiveTableReadCursor::RepeatAfterSplits(CmColumnWalker& column, const W
             if (mLiveTable.GetSplitCount() == splits) return result;
         } catch (const NmError::CmError& error) {
             // All columns search again, because the reason can be that the media is still in a table that has gone.
-            for (const auto& each : mColumns) each->Unposition();
+            searchAgain();
             const bool wasSplit = mLiveTable.GetSplitCount() != splits;
             if (wasSplit) continue;
             column.CheckTableExists();
@@ -235,9 +238,16 @@ void CmArchiveTableReadCursor::GetRecords(std::span<const CmColumnId> columns, s
     WrapReadErrors(NM_LOCATION, CmCursorError::GetRecords, "Error getting records of table read cursor!", [&] {
         CheckStateIsOpenActive();
         CheckSizesMatch(columns.size(), requests.size());
-        for (std::size_t i = 0; i < columns.size(); ++i)
-            RepeatAfterSplits(*mColumns[columns[i]],
-                              [&](CmColumnWalker& walker) { return GetRecord(walker, requests[i]); });
+        if (columns.empty()) return;
+        RepeatAfterSplits(*mColumns[columns.front()], [&](const CmColumnWalker& first) {
+            // If a thinned copy takes the table's place meanwhile, a picture must not get a signature of the copy.
+            std::shared_ptr<CmTable> table;
+            do {
+                table = first.GetHandle().table;
+                for (std::size_t i = 0; i < columns.size(); ++i) GetRecord(*mColumns[columns[i]], requests[i]);
+            } while (first.GetHandle().table != table);
+            return true;
+        });
     });
 }
 

@@ -813,6 +813,35 @@ TEST_F(TimeLine, LeavesAnArchiveThatRetentionIsDeleting) {
     EXPECT_EQ(backward->GetCurrentTimeStamp(), At(10));
 }
 
+TEST_F(TimeLine, APictureHasNoSignatureOfTheThinnedCopyThatReplacesItsTable) {
+    live->EnableSigning();
+    for (const bool isDeactivated : {false, true}) {
+        SCOPED_TRACE(isDeactivated);
+        writer.AddAll({Slice(0, 5), Slice(10, 15)});
+        const std::shared_ptr<CmTable> original = Split();
+        const CmTestReader reader = Read();
+        const CmColumnId columns[] = {reader.Id(), reader.Id(SignatureColumnName)};
+        ASSERT_TRUE(reader->MoveFirst(columns[0]));
+        std::shared_ptr<CmTable> copy;
+        const auto replace = [&] {
+            copy = Move(original);
+            const CmTableLease lease(manager, copy->GetName());
+            EXPECT_TRUE(lease->RemoveRecordsInTimeSlice(Slice(-5, 7), {.committed = true}));
+            archives.map.AddArchiveTable("Camera", copy);
+            if (isDeactivated) original->ReleaseAndDeactivate();
+        };
+        // When the picture has been read, two queries look for its neighbour.
+        archives.afterQuery = [&] { archives.afterQuery = replace; };
+        CmTimeSlice previous;
+        SmRecordRequest requests[] = {{nullptr, &previous, nullptr}, {}};
+        reader->GetRecords(columns, requests);
+        EXPECT_EQ(requests[0].record, nullptr);
+        ASSERT_TRUE(reader->MoveNext(columns[0]));
+        EXPECT_EQ(reader->GetCurrentTimeStamp(), At(10));
+        Delete(copy);
+    }
+}
+
 TEST_F(TimeLine, StepsIntoItsTableAfterTheRecordAtItsEndWasRemoved) {
     std::vector<std::shared_ptr<CmTable>> tables;
     for (const std::int64_t begin : {0, 5000, 10'000}) {  // Three recordings.

@@ -190,11 +190,10 @@ CmTimeSlice CmRecordReader::GetCurrentSlice() {
     const NmTimeStamp::CmTimeStamp time = mCursor->GetCurrentTimeStamp();
     try {
         const CmTimeSlice record = mCursor->GetTimeSlice(GetPrimaryColumnId());
-        if (record.Contains(time)) return record;
+        return record.Contains(time) ? record : CmTimeSlice();
     } catch (const CmError&) {
-        // Its header is damaged too.
+        return {time, time};  // Its header is damaged too.
     }
-    return {time, time};
 }
 
 std::unique_ptr<ImData> CmRecordReader::MakeMedia(SmFetchedRecords& fetched) {

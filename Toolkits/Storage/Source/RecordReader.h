@@ -37,7 +37,8 @@ public:
     std::set<std::string> GetSupportedProperties() const;
     CmCursor& GetCursor() { return *mCursor; }
     NmDatabase::CmColumnId GetPrimaryColumnId() const { return mColumnIds.front(); }
-    // Returns the time of the record at the position, as far as it can be found out without reading the record.
+    // Returns the time of the record at the position, as far as it can be found out without reading the record. The
+    // slice is invalid if there is none, because the record has been thinned out or deleted.
     NmTimeStamp::CmTimeSlice GetCurrentSlice();
     NmDatabase::CmColumnId GetSequenceColumnId() const { return mSequenceColumnId; }
 

@@ -395,10 +395,10 @@ std::uint32_t CmQVKStorageSourceToolkit::GetData(ImData*& data) {
             // The search for motion can have left the cursor elsewhere.
             const bool isReopened = playback.ReopenCursor(place, &error);
             if (isReopened && IsAboutMissingTable(error) && failures <= MostFailures) continue;
-            const NmTimeStamp::CmTimeSlice record = playback.GetReader().GetCurrentSlice();
-            throw CmUnreadableRecordError(record, NM_LOCATION + ": The record at " +
-                                                      record.GetBegin().GetAsRFC3339String(true) +
-                                                      " cannot be read: " + error.GetDescription());
+            CmRecordReader& reader = playback.GetReader();
+            const std::string time = reader.GetCursor().GetCurrentTimeStamp().GetAsRFC3339String(true);
+            throw CmUnreadableRecordError(reader.GetCurrentSlice(), NM_LOCATION + ": The record at " + time +
+                                                                        " cannot be read: " + error.GetDescription());
         }
     }
 }
