@@ -37,6 +37,8 @@ public:
     virtual void BeginBufferingRecords() { mRunningStates.clear(); }
     virtual void AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records, SmTrim trim) = 0;
     virtual void ClearBuffer(SmClearBuffer) {}
+    // The next recorder tells anew whether there is motion.
+    void ForgetStates() { mRunningStates.clear(); }
     // Returns true if there were records to commit.
     virtual bool CommitRecords(CmTimeStamp from);
     // Called before the pre-buffer is replaced by another.

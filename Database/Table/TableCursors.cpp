@@ -102,6 +102,7 @@ void CmTable::CloseWriteCursor(CmTableWriteCursor* handle) {
     if (--mWriterCount != 0) return;
     // On disk, the columns drop their buffered records themselves.
     if (mPrebufferMode == pre_buffer_mode_t::Memory) mPrebuffer->ClearBuffer(SmClearBuffer::Everything);
+    mPrebuffer->ForgetStates();
     const std::unique_ptr<CmError> failure = cursor.Close();
     mWriter.cursor.reset();
     mWriter.columns.clear();

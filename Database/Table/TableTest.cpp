@@ -438,6 +438,23 @@ TEST_F(Table, AMemoryPreBufferGoesOnAfterAClockWasSetBack) {
     EXPECT_THAT(Walk(MotionColumnName), ElementsAre(testing::Property(&CmTimeSlice::GetBegin, At(8000))));
 }
 
+TEST_F(Table, TheNextRecorderDoesNotInheritMotionThatWasDropped) {
+    for (const auto mode : {pre_buffer_mode_t::Disabled, pre_buffer_mode_t::Memory, pre_buffer_mode_t::Disk}) {
+        table->SetPrebufferConfiguration(mode, CmTimeSpan::FromSeconds(5));
+        std::optional<CmTestWriter> writer(std::in_place, *table);
+        table->BeginBufferingRecords();
+        writer->SetMotion(0, true);
+        writer->Add(Slice(0, 10));
+        writer.reset();
+        table->EndBuffering();
+        writer.emplace(*table);
+        writer->Add(Slice(10, 20));
+        EXPECT_THAT(Walk(MotionColumnName), testing::IsEmpty());
+        writer.reset();
+        table->RemoveRecordsBefore(At(1000));
+    }
+}
+
 TEST_F(Table, WithoutAPreBufferDropsRecordsWhileBuffering) {
     CmTestWriter writer(*table);
     writer.Add(Slice(0, 10));
