@@ -25,6 +25,7 @@ namespace {
 
 constexpr std::uint64_t NoTimeLimit = ~std::uint64_t{0};
 constexpr std::chrono::milliseconds CancelPollInterval{20};
+constexpr int MostReturns = 10;  // A camera that reconnects can send a group several times.
 
 }  // namespace
 
@@ -212,7 +213,7 @@ std::unique_ptr<ImData> CmExportSource::GetNextData() {
     if (!NoteEnd(ReadDeliverableRecord(*mSource, SmSearch::Forward, item))) return mHasDelivered ? nullptr : GetData();
     mHasDelivered = mHasDelivered || item;
     if (item && item->GetBeginTimeStamp() < std::exchange(mLastTime, item->GetBeginTimeStamp()) &&
-        !mReturns.insert(mLastTime).second)
+        ++mReturns[mLastTime] > MostReturns)
         throw CmStreamError<ImStreamError::Read>("The source leads in circles. It has gone back several times to " +
                                                  CmTimeStamp(mLastTime).GetAsRFC3339String(true));
     if (item && !mTables.empty()) {

@@ -105,7 +105,7 @@ private:
     std::uint64_t mAppliedUpdates = 0;  // The factory's count when the source got its updates.
     bool mHasDelivered = false;
     std::int64_t mLastTime = 0;
-    std::set<std::int64_t> mReturns;  // The times to which MoveNext went back since the last search.
+    std::map<std::int64_t, int> mReturns;  // How often MoveNext went back to these times since the last search.
     std::map<NmTimeStamp::CmTimeStamp, NmDatabase::SmRecordedTable> mTables;  // Those ahead, by their last record.
 };
 
