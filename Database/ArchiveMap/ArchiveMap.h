@@ -151,7 +151,7 @@ public:
     // belong to the successor.
     void NoteDeletedCamera(const std::string& camera, const std::string& successor,
                            const std::vector<std::string>& missingBanks);
-    void ForgetDeletedCamera(const SmDeletedCamera& camera);
+    void ForgetDeletedCameras(const std::vector<SmDeletedCamera>& cameras);
     // Forgets all cameras of the bank.
     void ForgetDeletedCameras(const NmFile::CmDirectory& bank);
     // Returns nothing before AreStickersInitialized.

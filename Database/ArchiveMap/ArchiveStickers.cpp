@@ -165,7 +165,8 @@ void CmArchiveMap::RestoreStickers(const SmStickerSet& stored) {
         if (ReplacesSticker(each)) RestoreSticker(each);
     for (const SmInheritedSticker& each : stored.inherited) Inherit(each.liveName, {each.owner, each.id});
     for (auto& each : mLiveTables) UpdateLocks(each.second);
-    if (IsOurRun(stored.runs.back()))
+    // An older list still names cameras that have been deleted from their bank since.
+    if (!mStickersInitialized && stored.runs.back() == mStickerRuns.back())
         mDeletedCameras.insert(stored.deletedCameras.begin(), stored.deletedCameras.end());
     // The clock may have been set back since. What is recorded after the arrival of a bank is newer in any case.
     const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
@@ -188,6 +189,7 @@ void CmArchiveMap::FollowRuns(const std::vector<std::string>& runs) {
     if (IsOurRun(runs.back())) return;  // The bank was away for a while.
     if (mStickerRuns.empty() || isAmongThem(mStickerRuns.back())) {
         mStickerRuns = runs;  // The others were away.
+        mDeletedCameras.clear();
         return;
     }
     // Two servers have used the banks, and nothing tells which of them this one is.
@@ -243,9 +245,11 @@ void CmArchiveMap::NoteDeletedCamera(const std::string& camera, const std::strin
     if (!missingBanks.empty()) ++mStickerRevision;
 }
 
-void CmArchiveMap::ForgetDeletedCamera(const SmDeletedCamera& camera) {
+void CmArchiveMap::ForgetDeletedCameras(const std::vector<SmDeletedCamera>& cameras) {
     const CmScopedCriticalSectionLock lock(mLock);
-    if (mDeletedCameras.erase(camera) != 0) ++mStickerRevision;
+    for (const SmDeletedCamera& each : cameras) mDeletedCameras.erase(each);
+    ++mStickerRevision;
+    BeginStickerRun();
 }
 
 void CmArchiveMap::ForgetDeletedCameras(const NmFile::CmDirectory& bank) {

@@ -145,6 +145,7 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
 // stays. The next disk check repeats what fails.
 void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
     const CmDirectory& directory = bank.GetDirectory();
+    std::vector<SmDeletedCamera> done;
     for (const SmDeletedCamera& each : mContext.archiveMap.GetDeletedCameras(directory)) {
         const std::string& camera = each.camera;
         // Only the repair tells when a folder was recorded.
@@ -169,8 +170,9 @@ void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
                 if (!mContext.archiveMap.TableHasArchives(name)) (void)mLifeCycle.DeleteTableUnlessLocked(name);
             });
         }
-        if (isDone) mContext.archiveMap.ForgetDeletedCamera(each);
+        if (isDone) done.push_back(each);
     }
+    if (!done.empty()) mContext.archiveMap.ForgetDeletedCameras(done);
 }
 
 std::unique_ptr<ImStorageBank> CmBankOperations::PrepareBank(const SmBankInfo& info) {

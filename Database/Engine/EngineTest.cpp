@@ -2229,6 +2229,36 @@ TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {
     EXPECT_EQ(db.Read("Roof"), Numbers(5, 6));
 }
 
+// Another disk that was away has an old list, which still says that the camera is to be deleted from this one.
+TEST_P(Engine, ADeletedCameraIsDeletedOnlyOnceFromADiskThatWasAway) {
+    const auto unplug = [&](const std::string& bank) {
+        fs::rename(db.GetPath(bank), db.GetPath("unplugged " + bank));
+        db->Public_CheckBankAvailability();
+    };
+    const auto plug = [&](const std::string& bank) {
+        fs::rename(db.GetPath("unplugged " + bank), db.GetPath(bank));
+        db->OpenMonitoredBanks(db.repairInfo);
+        db->CheckDiskUsage();
+    };
+    db.Start({"a", "b", "c"});
+    db->Public_SetStickers({});
+    db.Record("Gate", "c", 0, 3);
+    db.Record("Door", "c", 3, 5);
+    unplug("c");
+    db.Record("Gate", "a", 5, 6);
+    db->Public_DeleteTable("Gate", Everything);
+    unplug("b");
+    plug("c");
+    db.Record("Gate", "a", 5, 6);
+    EXPECT_EQ(db.Read("Gate"), Numbers(5, 6));
+    db->Public_MakeTableArchiveOfOtherTable("Door", "Gate");
+    plug("b");
+    EXPECT_EQ(db.Read("Gate"), Numbers(3, 6));
+    db.Start({"b", "a", "c"});
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Gate"), Numbers(3, 6));
+}
+
 TEST_P(Engine, ADeletionInTwoStepsReachesADiskThatIsAway) {
     db.Record("Gate", "b", 0, 3);
     fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
