@@ -16,10 +16,10 @@ NmThread::CmReadWriteLock& CmArchiveMap::AcquireBrowseLock(const std::string& li
 std::optional<SmTablePlace> CmArchiveMap::FindPlace(const CmTableArchiveMap& live, const SmBrowsedColumn& column,
                                                     const SmTableKey& table) {
     if (const auto archive = live.archives.find(table.name); archive != live.archives.end())
-        return archive->second.place;
+        return live.timeline.GetPlace(archive->second);
     if (table.age == column.liveAge) return live.timeline.GetPlaceOfLive();
     for (const SmArchiveTable* const archive : live.timeline.GetAll())
-        if (archive->recordingTime == table.age) return archive->place;
+        if (archive->recordingTime == table.age) return live.timeline.GetPlace(*archive);
     return std::nullopt;
 }
 
@@ -47,11 +47,7 @@ SmPlayedTable CmArchiveMap::FindNeighbour(const SmBrowsedColumn& column, const S
     const CmColumnTimeline& timeline = live.timeline.Browse(column);
     if (table.name.empty()) return timeline.FindNeighbour(CmColumnTimeline::NoPlace, direction);
     const std::optional<SmTablePlace> place = FindPlace(live, column, table);
-    // Nothing follows the live table, although archives of another bank can be newer.
-    const bool isFollowing =
-        direction == SmPlayDirection::Following && place && place->number != live.timeline.GetPlaceOfLive().number;
-    return place && !isFollowing ? timeline.FindNeighbour(place->number, direction)
-                                 : timeline.FindRecorded(table.age, direction);
+    return place ? timeline.FindNeighbour(place->number, direction) : timeline.FindRecorded(table.age, direction);
 }
 
 SmWholeRecord CmArchiveMap::FindWholeRecord(const SmBrowsedColumn& column, const SmTableKey& table,

@@ -93,14 +93,14 @@ CmArchiveTimeline::CmArchives CmArchiveTimeline::GetOverlapping(const CmTimeSlic
 // --- Playing ---
 
 const CmColumnTimeline& CmArchiveTimeline::Browse(const SmBrowsedColumn& column) {
-    mFormerLive = column.recorded.formerLive;
-    if (mFormerLive == column.liveAge) mFormerLive.reset();
-    mLiveSlice = mFormerLive ? CmTimeSlice() : column.liveSlice;
+    mLiveSlice = column.liveSlice;
     mLiveAge = column.liveAge;
     if (mPlayed.empty() || mLivePlace.recording != FindRecordingOfLive()) OrderForPlaying();
-    auto found = std::find_if(mColumns.begin(), mColumns.end(), [&](const auto& each) { return each.IsOf(column); });
-    if (found == mColumns.end()) found = mColumns.emplace(found, mPlayed, column);
-    found->SetLive(column, mLivePlace);
+    mFirstLate = FindFirstLate(column.searchedAt);
+    std::list<CmColumnTimeline>& columns = mColumns[mFirstLate];
+    auto found = std::find_if(columns.begin(), columns.end(), [&](const auto& each) { return each.IsOf(column); });
+    if (found == columns.end()) found = columns.emplace(found, GetPlayed(), column);
+    found->SetLive(column, GetPlaceOfLive());
     return *found;
 }
 
@@ -111,15 +111,34 @@ bool CmArchiveTimeline::IsCovered(std::size_t recording, CmTimeStamp time) const
 
 // After a split, an empty live table continues with the recording before it, until its first record says otherwise.
 std::size_t CmArchiveTimeline::FindRecordingOfLive() const {
-    if (mFormerLive)
-        for (const SmArchiveTable* const archive : mPlayed)
-            if (archive->recordingTime == *mFormerLive) return archive->place.recording;
     // Archives that came from another camera can be newer than the live table.
     const auto next = std::ranges::upper_bound(mRecordings, mLiveAge, {}, &SmRecording::age);
     if (next == mRecordings.begin()) return mRecordings.size();
     const auto last = std::prev(next);
     const bool continues = mLiveSlice.IsValid() ? IsContinued(last->slice, mLiveSlice) : next == mRecordings.end();
     return static_cast<std::size_t>((continues ? last : mRecordings.end()) - mRecordings.begin());
+}
+
+// Returns the same for all searches since which no recording has moved.
+std::size_t CmArchiveTimeline::FindFirstLate(CmTimeStamp searchedAt) const {
+    if (searchedAt >= mLiveAge) return NoRecording;
+    const auto next = std::ranges::upper_bound(mRecordings, searchedAt, {}, &SmRecording::age);
+    const auto wasLive = static_cast<std::size_t>(std::max(next - mRecordings.begin(), std::ptrdiff_t{1}) - 1);
+    const auto moved = std::ranges::lower_bound(mEarlier, wasLive);
+    return moved == mEarlier.end() || *moved >= mLivePlace.recording ? NoRecording : *moved;
+}
+
+SmTablePlace CmArchiveTimeline::GetPlace(SmTablePlace place) const {
+    const bool isLate = mFirstLate <= place.recording && place.recording <= mLivePlace.recording;
+    if (isLate) place.number += (place.recording + 1) * (mPlayed.size() + 1);
+    return place;
+}
+
+std::vector<SmPlacedArchive> CmArchiveTimeline::GetPlayed() const {
+    std::vector<SmPlacedArchive> played;
+    for (const SmArchiveTable* const archive : mPlayed) played.push_back({archive, GetPlace(*archive)});
+    SortIfNeeded(played, [](const auto& a, const auto& b) { return a.place.number < b.place.number; });
+    return played;
 }
 
 CmArchiveTimeline::CmArchives CmArchiveTimeline::GetRecorded() const {
@@ -137,11 +156,16 @@ void CmArchiveTimeline::OrderForPlaying() {
     mPlayed = recorded;
     mPlayed.erase(std::unique(mPlayed.begin(), mPlayed.end(), AreCopies), mPlayed.end());
     mRecordings.clear();
+    mEarlier.clear();
     mColumns.clear();
+    CmTimeStamp latest(NmTimeStamp::SmStampKind::Minimum);
     for (SmArchiveTable* const archive : mPlayed) {
         const CmTimeSlice slice = archive->GetMediaSlice();
-        if (mRecordings.empty() || !IsContinued(mRecordings.back().slice, slice))
+        if (mRecordings.empty() || !IsContinued(mRecordings.back().slice, slice)) {
+            if (slice.GetBegin() < latest) mEarlier.push_back(mRecordings.size());
+            latest = std::max(latest, slice.GetBegin());
             mRecordings.push_back({archive->recordingTime, slice});
+        }
         mRecordings.back().slice.SetEnd(slice.GetEnd());
         archive->place.recording = mRecordings.size() - 1;
     }

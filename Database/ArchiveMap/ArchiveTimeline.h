@@ -12,7 +12,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <list>
-#include <optional>
+#include <map>
 #include <vector>
 
 #include "Database/ArchiveMap/ArchiveTable.h"
@@ -41,10 +41,10 @@ public:
 
     // --- Playing ---
 
-    // Afterwards, the archives' places are right.
     const CmColumnTimeline& Browse(const SmBrowsedColumn& column);
-    // Only after Browse, for the same live table.
-    const SmTablePlace& GetPlaceOfLive() const { return mLivePlace; }
+    // These are for the cursor whose column was browsed last.
+    SmTablePlace GetPlace(const SmArchiveTable& archive) const { return GetPlace(archive.place); }
+    SmTablePlace GetPlaceOfLive() const { return GetPlace(mLivePlace); }
     bool IsCovered(std::size_t recording, CmTimeStamp time) const;
 
 private:
@@ -52,6 +52,8 @@ private:
         CmTimeStamp age;  // That of its first table.
         CmTimeSlice slice;
     };
+
+    static constexpr std::size_t NoRecording = static_cast<std::size_t>(-1);
 
     // Returns the number of archives that begin at or before the time.
     std::size_t CountBegunBy(CmTimeStamp time) const;
@@ -62,6 +64,9 @@ private:
     void OnChange(std::size_t from);
     std::size_t FindRecordingOfLive() const;
     void OrderForPlaying();
+    std::size_t FindFirstLate(CmTimeStamp searchedAt) const;
+    SmTablePlace GetPlace(SmTablePlace place) const;
+    std::vector<SmPlacedArchive> GetPlayed() const;
 
     CmArchives mArchives;
     std::vector<CmTimeStamp> mGreatestEnds;
@@ -69,12 +74,15 @@ private:
     // These are empty until they are needed after a change.
     CmArchives mPlayed;                    // In playing order, without copies.
     std::vector<SmRecording> mRecordings;  // In the order in which they were recorded, without the live table.
-    std::list<CmColumnTimeline> mColumns;
+    std::vector<std::size_t> mEarlier;     // Those of them that begin before an older one.
+    std::map<std::size_t, std::list<CmColumnTimeline>> mColumns;  // For each first late recording.
     // These describe the live table at the last question.
     CmTimeSlice mLiveSlice;
     CmTimeStamp mLiveAge;
-    std::optional<CmTimeStamp> mFormerLive;  // See SmRecordedSpan.
     SmTablePlace mLivePlace;
+    // For the cursor that has asked, the recordings from this one to the live one follow the others, in the order in
+    // which they were recorded.
+    std::size_t mFirstLate = NoRecording;
 };
 
 }  // namespace NmDatabase

@@ -137,6 +137,7 @@ struct SmOrderCase {
     std::optional<int> liveBegin;      // Nothing if the live table is empty.
     std::string expected;
     int liveAge = 100;
+    int searchedAt = 100;  // The number of the archive that was live then.
 };
 
 TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) {
@@ -151,6 +152,13 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
         {"TwoWereHandedOver", {{"a", 0, 60}, {"b", 10, 20}, {"c", 20, 30}}, 60, "bca*", 1},
         {"ClockWasSetBackBeforeASplit", {{"a", 50, 90}, {"b", 10, 70}}, {}, "ab"},
         {"OneWasHandedOverToAQuietCamera", {{"a", 0, 20}, {"b", 60, 80}}, {}, "ab", 1},
+        {"ClocksWereSetBackSinceTheSearch",
+         {{"a", 50, 90}, {"b", 10, 30}, {"c", 60, 70}, {"d", 0, 5}},
+         40,
+         "abcd*",
+         100,
+         2},
+        {"ClockWasSetBackBeforeTheSearch", {{"a", 50, 90}, {"b", 10, 30}, {"c", 95, 99}}, 110, "bac*", 100, 3},
         {"OneOfTwoCopies", {{"a", 0, 10}, {"b", 10, 20}, {"b'", 10, 20}, {"c", 20, 30}}, 30, "abc*"},
     };
     for (const SmOrderCase& c : cases) {
@@ -169,6 +177,7 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
         }
         const CmTimeSlice live = c.liveBegin ? CmTimeSlice(at(*c.liveBegin), at(*c.liveBegin)) : CmTimeSlice();
         const CmColumnTimeline& column = timeline.Browse({.recorded = SmRecordedSpan(),
+                                                          .searchedAt = at(c.searchedAt),
                                                           .liveTable = "*",
                                                           .liveAge = at(c.liveAge),
                                                           .liveSlice = live,
@@ -179,13 +188,13 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
             for (std::string table; order.size() <= c.expected.size(); order += table) {
                 table = column.FindNeighbour(place, direction).name;
                 if (table.empty()) break;
-                place = table == "*" ? timeline.GetPlaceOfLive().number : archives.at(table).place.number;
+                place = table == "*" ? timeline.GetPlaceOfLive().number : timeline.GetPlace(archives.at(table)).number;
             }
             return order;
         };
         EXPECT_EQ(walk(SmPlayDirection::Forward), c.expected);
         EXPECT_EQ(walk(SmPlayDirection::Backward), std::string(c.expected.rbegin(), c.expected.rend()));
-        EXPECT_EQ(column.FindNeighbour(timeline.GetPlaceOfLive().number, SmPlayDirection::Following).name, "");
+        EXPECT_EQ(column.FindNeighbour(timeline.GetPlaceOfLive().number, SmPlayDirection::Forward).name, "");
         if (archives.contains("b'")) {
             EXPECT_EQ(archives.at("b'").place.number, archives.at("b").place.number);
         }

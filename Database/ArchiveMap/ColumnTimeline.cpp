@@ -7,12 +7,12 @@ using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
 
-CmColumnTimeline::CmColumnTimeline(const std::vector<SmArchiveTable*>& archives, const SmBrowsedColumn& column)
+CmColumnTimeline::CmColumnTimeline(const std::vector<SmPlacedArchive>& archives, const SmBrowsedColumn& column)
     : mColumn(column.live.name), mRecorded(column.recorded), mIsState(column.isState) {
-    for (const SmArchiveTable* const archive : archives)
+    for (const auto& [archive, place] : archives)
         if (const SmArchiveColumnRange* const records = archive->FindColumn(mColumn);
             records != nullptr && mRecorded.Contains(archive->recordingTime))
-            Add({&archive->name, archive->recordingTime, archive->place, records, 0});
+            Add({&archive->name, archive->recordingTime, place, records, 0});
     mArchives = mEntries.size();
     for (std::size_t i = 0; i < mArchives; ++i) mByBegin.push_back({i, {}});
     const auto begin = [this](const SmBegun& each) { return mEntries[each.entry].records->first.GetBegin(); };
@@ -41,15 +41,10 @@ void CmColumnTimeline::Add(SmEntry entry) {
             entry.begin = FindBeginOfLast(mEntries.size() - 1);
     }
     mEntries.push_back(entry);
-    if (HasNew(mEntries.size() - 1)) mNewest = std::max(mNewest, entry.age);
 }
 
 SmPlayedTable CmColumnTimeline::Describe(std::size_t entry) const {
-    if (entry >= mEntries.size()) {
-        SmPlayedTable end;
-        end.age = std::min(mNewest, CmTimeStamp(NmTimeStamp::SmStampKind::Now));
-        return end;
-    }
+    if (entry >= mEntries.size()) return {};
     const SmEntry& found = mEntries[entry];
     const std::size_t end = FindEndOfLast(entry);
     const CmTimeSlice& last = end == entry ? found.records->last : mEntries[end].records->first;
@@ -89,8 +84,7 @@ std::size_t CmColumnTimeline::FindEntry(CmTimeStamp age, SmPlayDirection directi
 }
 
 SmPlayedTable CmColumnTimeline::FindRecorded(CmTimeStamp age, SmPlayDirection direction) const {
-    std::size_t entry = FindEntry(age, direction);
-    while (direction == SmPlayDirection::Following && !HasNew(entry)) entry = FindEntry(mEntries[entry].age, direction);
+    const std::size_t entry = FindEntry(age, direction);
     const bool isLast = direction == SmPlayDirection::Backward && entry != mEntries.size();
     return Describe(isLast ? FindBeginOfLast(entry) : entry);
 }
@@ -128,7 +122,7 @@ SmPlayedTable CmColumnTimeline::FindNeighbour(std::size_t place, SmPlayDirection
     const std::size_t entry = Find(place);  // The number of entries for NoPlace.
     if (direction == SmPlayDirection::Backward)
         return entry == 0 ? SmPlayedTable() : Describe(FindBeginOfLast(entry - 1));
-    if (place == NoPlace) return Describe(direction == SmPlayDirection::Following ? mEntries.size() : 0);
+    if (place == NoPlace) return Describe(0);
     if (entry == mEntries.size() || mEntries[entry].place.number != place) return Describe(entry);
     const std::size_t next = FindEndOfLast(entry);
     return Describe(next == entry || !HasNew(next) ? next + 1 : next);

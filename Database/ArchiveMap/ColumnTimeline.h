@@ -17,13 +17,18 @@
 
 namespace NmDatabase {
 
+struct SmPlacedArchive {
+    const SmArchiveTable* archive;
+    SmTablePlace place;
+};
+
 class CmColumnTimeline {
 public:
     using CmTimeSlice = NmTimeStamp::CmTimeSlice;
     using CmTimeStamp = NmTimeStamp::CmTimeStamp;
 
     // The archives are in playing order.
-    CmColumnTimeline(const std::vector<SmArchiveTable*>& archives, const SmBrowsedColumn& column);
+    CmColumnTimeline(const std::vector<SmPlacedArchive>& archives, const SmBrowsedColumn& column);
 
     bool IsOf(const SmBrowsedColumn& column) const {
         return mRecorded == column.recorded && NmCommon::EqualsNoCase(mColumn, column.live.name);
@@ -62,8 +67,7 @@ private:
     const SmRecordedSpan mRecorded;
     const bool mIsState;
     std::vector<SmEntry> mEntries;
-    std::size_t mArchives = 0;                        // How many of the entries are archives.
-    CmTimeStamp mNewest = CmTimeStamp::FromTicks(0);  // The greatest age of an entry with new records.
+    std::size_t mArchives = 0;  // How many of the entries are archives.
     std::string mLiveTable;
     SmArchiveColumnRange mLiveRecords;
     // The archives in the order of their first record, with the greatest end up to each. So every search starts by

@@ -14,6 +14,7 @@ namespace {
 
 using NmClient::Wrap;
 using NmInterface::ImTableReadCursor;
+using NmTimeStamp::CmTimeStamp;
 
 // What a read cursor of a connection keeps open.
 struct SmOpenTables {
@@ -106,12 +107,12 @@ std::shared_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const
     for (const std::string& name : names) tables.emplace_back(mSession, mode, SmCreateTable{name, {}});
     if (tables.size() == 1) return {open, tables.front().OpenTableReadCursor(archives, recorded)};
 
-    const auto findRuns =
-        [&tables, archives, recorded,
-         known = std::optional<std::vector<std::uint64_t>>()]() mutable -> std::optional<std::vector<SmMergedRun>> {
+    const auto findRuns = [&tables, archives, recorded,
+                           known = std::optional<std::pair<CmTimeStamp, std::vector<std::uint64_t>>>()](
+                              CmTimeStamp searchedAt) mutable -> std::optional<std::vector<SmMergedRun>> {
         std::vector<std::uint64_t> revisions;
         for (CmClientTable& table : tables) revisions.push_back(table.GetRevision());
-        if (revisions == known) return std::nullopt;
+        if (known == std::pair(searchedAt, revisions)) return std::nullopt;
         known.reset();
         std::vector<std::vector<SmRecordedTable>> all;
         for (CmClientTable& table : tables) {
@@ -122,8 +123,8 @@ std::shared_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const
             found->erase(std::unique(found->begin(), found->end(), AreCopies), found->end());
             all.push_back(std::move(*found));
         }
-        known = std::move(revisions);
-        return FindMergedRuns(all);
+        known.emplace(searchedAt, std::move(revisions));
+        return FindMergedRuns(all, searchedAt);
     };
     const auto openRun = [this, &tables, archives,
                           recorded](const std::vector<SmRecordedSpan>& spans) -> std::shared_ptr<ImTableReadCursor> {
@@ -137,7 +138,8 @@ std::shared_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const
     };
     SmMergedRun start;
     if (recorded.start) start.recorded.assign(tables.size(), {.only = {recorded.start->age}});
-    return {open, &open->merged.emplace(findRuns, openRun, start)};
+    const CmTimeStamp searchedAt = recorded.start ? recorded.start->searchedAt : CmTimeStamp();
+    return {open, &open->merged.emplace(findRuns, openRun, start, searchedAt)};
 }
 
 bool CmClientConnection::TableExists(const std::string& name, SmArchives archives) {

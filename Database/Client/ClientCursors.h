@@ -21,7 +21,7 @@ public:
     CmClientTableReadCursor& operator=(const CmClientTableReadCursor&) = delete;
 
     CmTimeStamp GetCurrentTimeStamp() const override;
-    CmTimeStamp GetCurrentAge() const override { return mSession.GetCurrentAgeOfTableReadCursor(mId); }
+    NmInterface::SmCursorPlace GetPlace() const override { return mSession.GetPlaceOfTableReadCursor(mId); }
     CmColumnId GetColumnId(const std::string& name) const override;
     bool MoveFirst(CmColumnId column) override;
     bool MoveLast(CmColumnId column) override;

@@ -15,7 +15,7 @@ namespace NmDatabase {
 using CmCursorError = CmClientTableReadCursorError;
 
 CmMergeTableReadCursor::CmMergeTableReadCursor(std::vector<ImTableReadCursor*> cursors,
-                                               const std::optional<SmCursorPlace>& start)
+                                               const std::optional<NmInterface::SmCursorPlace>& start)
     : mCursors(std::move(cursors)), mStart(start) {
     if (mCursors.size() > 2) throw std::logic_error("Error only 2 cursors supported!");
 }
@@ -165,10 +165,10 @@ CmTimeStamp CmMergeTableReadCursor::GetCurrentTimeStamp() const {
     });
 }
 
-CmTimeStamp CmMergeTableReadCursor::GetCurrentAge() const {
+NmInterface::SmCursorPlace CmMergeTableReadCursor::GetPlace() const {
+    const CmTimeStamp time = GetCurrentTimeStamp();  // Throws if the cursor is nowhere.
     const CmScopedCriticalSectionLock lock(mLock);
-    if (mPosition.table) return mCursors[*mPosition.table]->GetCurrentAge();
-    return mStart ? mStart->age : CmTimeStamp();
+    return {time, mPosition.table ? mCursors[*mPosition.table]->GetPlace().age : mStart->age, {}};
 }
 
 CmTimeSlice CmMergeTableReadCursor::FindTimeSlice(SmMergedColumn column) {

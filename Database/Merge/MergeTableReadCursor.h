@@ -26,10 +26,10 @@ public:
     // The cursors are in order of precedence. Throws std::logic_error for more than two. See SmRecordedSpan for
     // `start`.
     explicit CmMergeTableReadCursor(std::vector<ImTableReadCursor*> cursors,
-                                    const std::optional<SmCursorPlace>& start = {});
+                                    const std::optional<NmInterface::SmCursorPlace>& start = {});
 
     CmTimeStamp GetCurrentTimeStamp() const override;
-    CmTimeStamp GetCurrentAge() const override;
+    NmInterface::SmCursorPlace GetPlace() const override;
     CmColumnId GetColumnId(const std::string& name) const override;
     bool MoveFirst(CmColumnId column) override;
     bool MoveLast(CmColumnId column) override;
@@ -83,7 +83,7 @@ private:
     bool SyncCurrentCursor() NM_REQUIRES(mLock);
 
     const std::vector<ImTableReadCursor*> mCursors;
-    const std::optional<SmCursorPlace> mStart;
+    const std::optional<NmInterface::SmCursorPlace> mStart;
     mutable NmThread::CmCriticalSection mLock;  // Run takes it.
     // Indexed by merged column id, and filled on demand.
     mutable std::vector<SmColumn> mColumns NM_GUARDED_BY(mLock);

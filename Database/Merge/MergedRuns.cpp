@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <set>
-#include <tuple>
+#include <utility>
 
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
@@ -16,7 +16,8 @@ struct SmRecording : SmRecordedTable {
     bool isNewest = false;  // A live table plays it last.
 };
 
-std::vector<SmRecording> FindRecordings(const std::vector<std::vector<SmRecordedTable>>& tables) {
+std::vector<SmRecording> FindRecordings(const std::vector<std::vector<SmRecordedTable>>& tables,
+                                        CmTimeStamp searchedAt) {
     std::vector<SmRecording> recordings;
     for (std::size_t live = 0; live < tables.size(); ++live) {
         for (const SmRecordedTable& table : tables[live]) {
@@ -29,8 +30,9 @@ std::vector<SmRecording> FindRecordings(const std::vector<std::vector<SmRecorded
         }
         if (!tables[live].empty()) recordings.back().isNewest = true;
     }
-    const auto rank = [](const SmRecording& each) {
-        return std::tuple(each.live == 0 && each.isNewest, each.slice.GetBegin());
+    const auto rank = [searchedAt](const SmRecording& each) {
+        const bool isLate = each.live == 0 && (each.isNewest || *each.ages.rbegin() >= searchedAt);
+        return std::pair(isLate, isLate ? CmTimeStamp() : each.slice.GetBegin());
     };
     std::stable_sort(recordings.begin(), recordings.end(),
                      [&](const SmRecording& a, const SmRecording& b) { return rank(a) < rank(b); });
@@ -39,10 +41,11 @@ std::vector<SmRecording> FindRecordings(const std::vector<std::vector<SmRecorded
 
 }  // namespace
 
-std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecordedTable>>& tables) {
+std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecordedTable>>& tables,
+                                        CmTimeStamp searchedAt) {
     std::vector<SmMergedRun> runs;
     std::vector<const SmRecording*> last;  // In the current run, for each live table.
-    const std::vector<SmRecording> recordings = FindRecordings(tables);
+    const std::vector<SmRecording> recordings = FindRecordings(tables, searchedAt);
     for (const SmRecording& recording : recordings) {
         const SmRecording* const previous = runs.empty() ? nullptr : last[recording.live];
         const bool continues =

@@ -25,7 +25,9 @@ inline bool CanFollow(const SmRecordedTable& last, NmTimeStamp::CmTimeStamp begi
 inline bool Continues(const SmRecordedTable& last, NmTimeStamp::CmTimeStamp begin) {
     return CanFollow(last, begin) && begin <= last.slice.GetEnd() + LongestInterval;
 }
-// Takes the tables of each live table, in the order in which they were recorded. Returns the runs in playing order.
-std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecordedTable>>& tables);
+// Takes the tables of each live table, in the order in which they were recorded. Returns the runs in playing order, for
+// a cursor that has searched when the newest of the first live table's tables had that age.
+std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecordedTable>>& tables,
+                                        NmTimeStamp::CmTimeStamp searchedAt);
 
 }  // namespace NmDatabase

@@ -25,15 +25,17 @@ bool HaveCommonTable(const SmMergedRun& a, const SmMergedRun& b) {
 
 }  // namespace
 
-CmMergedRunsReadCursor::CmMergedRunsReadCursor(CmFind find, CmOpen open, const SmMergedRun& start)
-    : mFind(std::move(find)), mOpen(std::move(open)), mRuns{start} {
+CmMergedRunsReadCursor::CmMergedRunsReadCursor(CmFind find, CmOpen open, const SmMergedRun& start,
+                                               CmTimeStamp searchedAt)
+    : mFind(std::move(find)), mOpen(std::move(open)), mRuns{start}, mSearchedAt(searchedAt) {
     UpdateRuns();
+    if (searchedAt == CmTimeStamp()) RenewOrder();
     Enter({mRun, Open(mRun)});
 }
 
 // Afterwards, the current run is the last one that has a table of the former one.
 void CmMergedRunsReadCursor::UpdateRuns() {
-    std::optional<std::vector<SmMergedRun>> found = mFind();
+    std::optional<std::vector<SmMergedRun>> found = mFind(mSearchedAt);
     if (!found) return;
     if (found->empty()) found->emplace_back();
     const SmMergedRun former = std::move(mRuns[mRun]);
@@ -41,6 +43,22 @@ void CmMergedRunsReadCursor::UpdateRuns() {
     mRun = mRuns.size() - 1;
     while (mRun != 0 && !HaveCommonTable(former, mRuns[mRun])) --mRun;
     mIsOutdated |= former.recorded != mRuns[mRun].recorded;
+}
+
+// From now on, the runs are in the order of now.
+void CmMergedRunsReadCursor::RenewOrder() {
+    UpdateRuns();
+    CmTimeStamp newest = mSearchedAt;
+    for (const SmMergedRun& run : mRuns)
+        if (!run.recorded.empty() && !run.recorded[0].only.empty())
+            newest = std::max(newest, *run.recorded[0].only.rbegin());
+    if (std::exchange(mSearchedAt, newest) != newest) UpdateRuns();
+}
+
+NmInterface::SmCursorPlace CmMergedRunsReadCursor::GetPlace() const {
+    NmInterface::SmCursorPlace place = mCursor->GetPlace();
+    place.searchedAt = mSearchedAt;
+    return place;
 }
 
 CmMergedRunsReadCursor::CmCursor CmMergedRunsReadCursor::Open(std::size_t run) const {
@@ -75,12 +93,12 @@ bool CmMergedRunsReadCursor::Enter(SmFound found) {
 }
 
 bool CmMergedRunsReadCursor::MoveFirst(CmColumnId column) {
-    UpdateRuns();
+    RenewOrder();
     return Enter(FindFrom(column, 0, SmMoveMode::After));
 }
 
 bool CmMergedRunsReadCursor::MoveLast(CmColumnId column) {
-    UpdateRuns();
+    RenewOrder();
     return Enter(FindFrom(column, mRuns.size() - 1, SmMoveMode::Before));
 }
 
@@ -123,7 +141,9 @@ bool CmMergedRunsReadCursor::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveM
     consider(mRun);
     for (std::size_t run = 0; run < mRuns.size(); ++run)
         if (run != mRun) consider(run);
-    return Enter(std::move(best));
+    if (!Enter(std::move(best))) return false;
+    RenewOrder();
+    return true;
 }
 
 void CmMergedRunsReadCursor::GetRecords(std::span<const CmColumnId> columns, std::span<SmRecordRequest> requests) {

@@ -22,15 +22,15 @@ namespace NmDatabase {
 class CmMergedRunsReadCursor final : public NmInterface::ImTableReadCursor {
 public:
     using CmCursor = std::shared_ptr<NmInterface::ImTableReadCursor>;
-    // Returns nothing if the runs are those of the last call.
-    using CmFind = std::function<std::optional<std::vector<SmMergedRun>>()>;
+    // Returns nothing if the runs are those of the last call. See FindMergedRuns.
+    using CmFind = std::function<std::optional<std::vector<SmMergedRun>>(CmTimeStamp searchedAt)>;
     using CmOpen = std::function<CmCursor(const std::vector<SmRecordedSpan>& recorded)>;
 
-    // If the cursor replaces another one, `start` has the age of the table where that was.
-    CmMergedRunsReadCursor(CmFind find, CmOpen open, const SmMergedRun& start = {});
+    // If the cursor replaces another one, `start` has the age of the table where that was. See SmCursorPlace.
+    CmMergedRunsReadCursor(CmFind find, CmOpen open, const SmMergedRun& start, CmTimeStamp searchedAt);
 
     CmTimeStamp GetCurrentTimeStamp() const override { return mCursor->GetCurrentTimeStamp(); }
-    CmTimeStamp GetCurrentAge() const override { return mCursor->GetCurrentAge(); }
+    NmInterface::SmCursorPlace GetPlace() const override;
     CmColumnId GetColumnId(const std::string& name) const override;
     bool MoveFirst(CmColumnId column) override;
     bool MoveLast(CmColumnId column) override;
@@ -52,6 +52,7 @@ private:
     };
 
     void UpdateRuns();
+    void RenewOrder();
     CmCursor Open(std::size_t run) const;
     // Returns the cursor in use, or another one if that is outdated.
     CmCursor OpenCurrent() const { return mIsOutdated ? Open(mRun) : mCursor; }
@@ -62,6 +63,7 @@ private:
     const CmFind mFind;
     const CmOpen mOpen;
     std::vector<SmMergedRun> mRuns;  // In playing order. Never empty.
+    CmTimeStamp mSearchedAt;
     std::size_t mRun = 0;
     CmCursor mCursor;
     bool mIsOutdated = false;                          // The run has other tables than the cursor.

@@ -167,7 +167,7 @@ public:
     // The cursor is gone even if this throws. CmClientTableWriteCursorError means that records may have been lost.
     virtual void CloseCursor(CmCursorId cursor) = 0;
     virtual CmTimeStamp GetCurrentTimeStampOfTableReadCursor(CmCursorId cursor) = 0;
-    virtual CmTimeStamp GetCurrentAgeOfTableReadCursor(CmCursorId cursor) = 0;
+    virtual NmInterface::SmCursorPlace GetPlaceOfTableReadCursor(CmCursorId cursor) = 0;
     virtual CmColumnId GetColumnIdOfTableReadCursor(CmCursorId cursor, const std::string& column) = 0;
     virtual SmColumnKind GetColumnTypeByIdOfTableReadCursor(CmCursorId cursor, CmColumnId column) = 0;
     virtual std::list<std::string> GetColumnNamesByTypeOfTheTableReadCursor(CmCursorId cursor, SmColumnKind kind) = 0;

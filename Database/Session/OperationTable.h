@@ -291,7 +291,7 @@ inline constexpr SmSessionOperation SessionOperations[] = {
                "Getting current time stamp of table read cursor ({id}) failed!\n\n"},
      .tableEvent = {SmEventId::GetCursorTimeStampFailed,
                     "Getting current time stamp of table read cursor ({id}) failed!\n\n"}},
-    {.name = "NmDatabase::CmServerClient::GetCurrentAgeOfTableReadCursor"},
+    {.name = "NmDatabase::CmServerClient::GetPlaceOfTableReadCursor"},
     {.name = "NmDatabase::CmServerClient::GetColumnIdOfTableReadCursor",
      .event = {SmEventId::GetReadCursorColumnFailed,
                "Getting column id of table read cursor ({id}) for column '{name}' failed!\n\n"},

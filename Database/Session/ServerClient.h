@@ -126,7 +126,7 @@ public:
     CmCursorId OpenCursor(SmCursorKind kind, CmTableId table, const SmRecordedSpan& recorded = {}) override;
     void CloseCursor(CmCursorId cursor) override;
     CmTimeStamp GetCurrentTimeStampOfTableReadCursor(CmCursorId cursor) override;
-    CmTimeStamp GetCurrentAgeOfTableReadCursor(CmCursorId cursor) override;
+    NmInterface::SmCursorPlace GetPlaceOfTableReadCursor(CmCursorId cursor) override;
     CmColumnId GetColumnIdOfTableReadCursor(CmCursorId cursor, const std::string& column) override;
     SmColumnKind GetColumnTypeByIdOfTableReadCursor(CmCursorId cursor, CmColumnId column) override;
     std::list<std::string> GetColumnNamesByTypeOfTheTableReadCursor(CmCursorId cursor, SmColumnKind kind) override;

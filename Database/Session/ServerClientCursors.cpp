@@ -114,9 +114,9 @@ NmTimeStamp::CmTimeStamp CmServerClient::GetCurrentTimeStampOfTableReadCursor(Cm
                [&](SmCall& call) { return FindTableReadCursorForQuery(call).GetCurrentTimeStamp(); });
 }
 
-NmTimeStamp::CmTimeStamp CmServerClient::GetCurrentAgeOfTableReadCursor(CmCursorId cursor) {
+NmInterface::SmCursorPlace CmServerClient::GetPlaceOfTableReadCursor(CmCursorId cursor) {
     return Run(THIS_OPERATION, {.id = cursor},
-               [&](SmCall& call) { return FindTableReadCursorForQuery(call).GetCurrentAge(); });
+               [&](SmCall& call) { return FindTableReadCursorForQuery(call).GetPlace(); });
 }
 
 CmColumnId CmServerClient::GetColumnIdOfTableReadCursor(CmCursorId cursor, const std::string& column) {

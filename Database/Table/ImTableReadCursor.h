@@ -35,6 +35,15 @@ struct SmRecordRequest {
 
 namespace NmInterface {
 
+// Where a cursor is, for another one that replaces it. Ages (CmTable::GetRecordingTime) that it doesn't know are 1970.
+struct SmCursorPlace {
+    bool operator==(const SmCursorPlace&) const = default;
+
+    NmTimeStamp::CmTimeStamp time;
+    NmTimeStamp::CmTimeStamp age;         // The age of the current table.
+    NmTimeStamp::CmTimeStamp searchedAt;  // That of the live table when a search last led to another table.
+};
+
 class ImTableReadCursor {
 public:
     using CmTimeSlice = NmTimeStamp::CmTimeSlice;
@@ -44,8 +53,7 @@ public:
 
     // Starts at 1970-01-01 00:00 local time.
     virtual CmTimeStamp GetCurrentTimeStamp() const = 0;
-    // Returns the age of the table with the current record, or 1970 if the cursor doesn't know it.
-    virtual CmTimeStamp GetCurrentAge() const { return {}; }
+    virtual SmCursorPlace GetPlace() const { return {GetCurrentTimeStamp(), {}, {}}; }
     virtual CmColumnId GetColumnId(const std::string& name) const = 0;
 
     // These return false if there is no such record. The current time stamp then stays.

@@ -1,7 +1,8 @@
 // The questions that an archive cursor asks the archive map to find its way through a live table and its archives.
 //
 // Tables that follow each other without a gap are one recording. Recordings are played whole, in the order of their
-// start times, and the live one last. If a clock was set back, they overlap in time.
+// start times, and the live one last. If a clock was set back, they overlap in time. While a cursor goes on from a
+// search, the recordings that begin meanwhile follow the one that was live then.
 //
 // The map knows the archives, and the cursor describes the live table with each question. Implementations are
 // thread-safe, and a cursor calls them with no table's lock held.
@@ -14,6 +15,7 @@
 #include <string>
 #include <vector>
 
+#include "Database/Table/ImTableReadCursor.h"
 #include "Primitives/Thread/ReadWriteLock.h"
 #include "Primitives/TimeStamp/TimeSlice.h"
 
@@ -22,24 +24,10 @@ namespace NmDatabase {
 // Tables and records with at most this between them follow each other without a gap.
 inline constexpr NmTimeStamp::CmTimeSpan LongestInterval = NmTimeStamp::CmTimeSpan::FromSeconds(1);
 
-enum class SmPlayDirection {
-    Backward,
-    Forward,
-    // Forward, for a player that has been at the end of everything: to the table that was recorded next. When the next
-    // recording begins, the former live one moves to its place among the others, and the way from there leads to what
-    // the player has seen.
-    Following,
-};
+enum class SmPlayDirection { Backward, Forward };
 
 // Covering stands for the current recording, if that covers the time.
 enum class SmRecordings { All, Current, Covering };
-
-// Where a cursor is: at the time, in a table of that age (CmTable::GetRecordingTime).
-struct SmCursorPlace {
-    bool operator==(const SmCursorPlace&) const = default;
-
-    NmTimeStamp::CmTimeStamp time, age;
-};
 
 // Only the tables are played whose age lies between the two. Exports go through a time line in such parts.
 struct SmRecordedSpan {
@@ -50,10 +38,9 @@ struct SmRecordedSpan {
 
     NmTimeStamp::CmTimeStamp first{NmTimeStamp::SmStampKind::Minimum}, last{NmTimeStamp::SmStampKind::Maximum};
     std::set<NmTimeStamp::CmTimeStamp> only = {};  // If there are any, only tables of these ages.
-    // These are for a cursor that replaces another one, because tables were split, moved or deleted. It starts where
-    // that one was, and still plays last what was the live recording then.
-    std::optional<SmCursorPlace> start = {};
-    std::optional<NmTimeStamp::CmTimeStamp> formerLive = {};  // The age of the live table.
+    // For a cursor that replaces another one, because tables were split, moved or deleted. It starts where that one
+    // was.
+    std::optional<NmInterface::SmCursorPlace> start = {};
 };
 
 // The first and the last record of a column. The slices are invalid if there are none.
@@ -72,6 +59,7 @@ struct SmArchiveColumnRange {
 struct SmBrowsedColumn {
     bool isState = false;  // Splits cut its records into pieces, which have the same meta data.
     SmRecordedSpan recorded;
+    NmTimeStamp::CmTimeStamp searchedAt{NmTimeStamp::SmStampKind::Maximum};  // See SmCursorPlace.
     std::string liveTable;
     NmTimeStamp::CmTimeStamp liveAge;
     NmTimeStamp::CmTimeSlice liveSlice;  // The media's, or the whole table's if it has none.
@@ -115,8 +103,7 @@ public:
                                                     const SmTableKey& current, SmRecordings recordings) = 0;
     // Returns the table in which the next record begins, for a cursor at the last record of the table. With Backward,
     // it returns that of the previous record, for a cursor at the first one. An empty name stands for the place before
-    // or after everything; in the result, it has the age of the newest table. If the table was deleted, the neighbour
-    // is what was recorded next to it.
+    // or after everything. If the table was deleted, the neighbour is what was recorded next to it.
     virtual SmPlayedTable FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
                                         SmPlayDirection direction) = 0;
     // Joins the pieces of a record. The piece is the first or the last record of the table.

@@ -65,7 +65,9 @@ CmArchiveTableReadCursor::CmArchiveTableReadCursor(const CmCertificate& certific
       mCache(tables),
       mRecorded(recorded),
       mCurrent(recorded.start ? recorded.start->time : GetInitialCursorTime()) {
-    if (recorded.start) mCurrentTable = {mLiveName, recorded.start->age};
+    if (!recorded.start) return;
+    mCurrentTable = {mLiveName, recorded.start->age};
+    mSearchedAt = recorded.start->searchedAt;
 }
 
 CmArchiveTableReadCursor::~CmArchiveTableReadCursor() { mArchives.ReleaseBrowseLock(mLiveName); }
@@ -76,7 +78,8 @@ void CmArchiveTableReadCursor::Open(const CmNameMap<CmTableColumn*>& columns) {
     const CmReadLock lock(mBrowseLock);
     WrapReadErrors(NM_LOCATION, CmCursorError::Open, "Error opening archive table read cursor!", [&] {
         mInner->Open(columns);
-        SmTimeLine timeLine{mLiveName, mLiveTable, *mInner, mArchives, mCache, mRecorded, mCurrent, mCurrentTable, {}};
+        SmTimeLine timeLine{mLiveName, mLiveTable, *mInner,       mArchives,   mCache,
+                            mRecorded, mCurrent,   mCurrentTable, mSearchedAt, {}};
         for (const auto& [name, column] : columns)
             if (column->GetType() == SmColumnKind::CommitSequence) timeLine.sequenceColumn = name;
         try {
@@ -176,13 +179,10 @@ auto CmArchiveTableReadCursor::WithColumn(const std::string& location, CmColumnI
 // --- Moving ---
 
 bool CmArchiveTableReadCursor::AfterMove(CmColumnId moved, std::optional<CmTimeStamp> time) {
-    if (!time) {
-        mColumns[moved]->KeepEnd();
-        return false;
-    }
+    if (!time) return false;
     mCurrent = *time;
     mMovedColumn = moved;
-    mColumns[moved]->KeepPlace(mCurrentTable);
+    mColumns[moved]->KeepPlace(mCurrentTable, mSearchedAt);
     for (CmColumnId id = 0; id < mColumns.size(); ++id)
         if (id != moved) mColumns[id]->UnpositionUnlessAt(mCurrent);
     return true;
@@ -190,13 +190,13 @@ bool CmArchiveTableReadCursor::AfterMove(CmColumnId moved, std::optional<CmTimeS
 
 bool CmArchiveTableReadCursor::MoveFirst(CmColumnId column) {
     const char* const message = "Error moving table read cursor to first record of column!";
-    const auto move = [](CmColumnWalker& walker) { return walker.MoveFirst(); };
+    const auto move = [](CmColumnWalker& walker) { return walker.Start(SmPlayDirection::Forward); };
     return AfterMove(column, WithColumn(NM_LOCATION, column, CmCursorError::MoveFirst, message, move));
 }
 
 bool CmArchiveTableReadCursor::MoveLast(CmColumnId column) {
     const char* const message = "Error moving archive table read cursor to last record of column!";
-    const auto move = [](CmColumnWalker& walker) { return walker.MoveLast(); };
+    const auto move = [](CmColumnWalker& walker) { return walker.Start(SmPlayDirection::Backward); };
     return AfterMove(column, WithColumn(NM_LOCATION, column, CmCursorError::MoveLast, message, move));
 }
 

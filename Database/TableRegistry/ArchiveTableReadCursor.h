@@ -42,7 +42,7 @@ public:
     void Deactivate() override;
 
     CmTimeStamp GetCurrentTimeStamp() const override { return mCurrent; }
-    CmTimeStamp GetCurrentAge() const override { return mCurrentTable.age; }
+    NmInterface::SmCursorPlace GetPlace() const override { return {mCurrent, mCurrentTable.age, mSearchedAt}; }
     CmColumnId GetColumnId(const std::string& name) const override;
     bool MoveFirst(CmColumnId column) override;
     bool MoveLast(CmColumnId column) override;
@@ -82,9 +82,10 @@ private:
     bool mOpen = false;
     const SmRecordedSpan mRecorded;
     CmTimeStamp mCurrent;
-    SmTableKey mCurrentTable;                               // Where the last move has ended.
-    std::optional<CmColumnId> mMovedColumn;                 // The column of the last move.
-    std::vector<std::unique_ptr<CmColumnWalker>> mColumns;  // Indexed by id.
+    SmTableKey mCurrentTable;                                    // Where the last move has ended.
+    CmTimeStamp mSearchedAt{NmTimeStamp::SmStampKind::Maximum};  // See SmCursorPlace.
+    std::optional<CmColumnId> mMovedColumn;                      // The column of the last move.
+    std::vector<std::unique_ptr<CmColumnWalker>> mColumns;       // Indexed by id.
 };
 
 }  // namespace NmDatabase

@@ -191,21 +191,14 @@ void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
     // Another recording can have the same time, and the next record may begin exactly where this one ends.
     if (!mPositioned || mAge != mTimeLine.currentTable.age || time < mPiece.slice.GetBegin() ||
         time >= mPiece.slice.GetEnd())
-        mPositioned = mFollows = false;
+        mPositioned = false;
 }
 
-void CmColumnWalker::KeepPlace(SmTableKey& current) {
+void CmColumnWalker::KeepPlace(SmTableKey& currentTable, CmTimeStamp& searchedAt) {
     mPlace = mPiece;
-    current.name = mHandle.table->GetTableBank()->GetName();
-    current.age = mAge;
-    if (mHandle.table.get() == &mTimeLine.liveTable) mFollows = true;
-    mEnd.reset();
-}
-
-void CmColumnWalker::KeepEnd() {
-    if (!mEnd) return;
-    mFollows = true;
-    mSeen = *std::exchange(mEnd, std::nullopt);
+    currentTable.name = mHandle.table->GetTableBank()->GetName();
+    currentTable.age = mAge;
+    searchedAt = mColumn.searchedAt;
 }
 
 // Returns false if the record of the last complete move no longer exists. A split or a move to another bank gives it
@@ -229,37 +222,29 @@ bool CmColumnWalker::ReturnToPlace() {
 CmColumnWalker::CmMoveResult CmColumnWalker::MoveTo(CmTimeStamp time, SmMoveMode mode) {
     const bool isBefore = mode == SmMoveMode::Before, isAfter = mode == SmMoveMode::After;
     if (mode > SmMoveMode::AtOrAfter) return std::nullopt;
+    mColumn.searchedAt = mTimeLine.searchedAt;
     // Another recording can have a record of the same time, but a caller who returns to the current one means that.
     if (!isBefore && !isAfter && time == mPlace.slice.GetBegin() && ReturnToPlace()) return time;
     if (!Seek(time, mode)) return std::nullopt;
     GoToBegin();
-    mFollows = false;
+    if (mAge != mTimeLine.currentTable.age) mColumn.searchedAt = mColumn.liveAge;
     return mPiece.slice.GetBegin();
 }
 
 // --- Playing ---
 
-CmColumnWalker::CmMoveResult CmColumnWalker::MoveFirst() {
-    mFollows = false;
-    return Enter(mTimeLine.archives.FindNeighbour(Describe(), {}, SmPlayDirection::Forward), SmPlayDirection::Forward);
-}
-
-CmColumnWalker::CmMoveResult CmColumnWalker::MoveLast() {
-    mFollows = true;
-    mSeen = mTimeLine.archives.FindNeighbour(Describe(), {}, SmPlayDirection::Following).age;
-    return Enter(mTimeLine.archives.FindNeighbour(Describe(), {}, SmPlayDirection::Backward),
-                 SmPlayDirection::Backward);
+CmColumnWalker::CmMoveResult CmColumnWalker::Start(SmPlayDirection direction) {
+    mColumn.searchedAt = Describe().liveAge;
+    return Enter(mTimeLine.archives.FindNeighbour(mColumn, {}, direction), direction);
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::Step(CmTimeStamp current, SmMoveMode direction) {
     const bool forward = direction == SmMoveMode::After;
-    mFollows = mFollows && forward;
+    mColumn.searchedAt = mTimeLine.searchedAt;
     if (!IsStillAt(current) && !(current == mPlace.slice.GetBegin() && ReturnToPlace()) && !GoBeside(current))
         return StepBeside(current, direction);
     if (!forward) GoToBegin();
-    return GoOn(!forward   ? SmPlayDirection::Backward
-                : mFollows ? SmPlayDirection::Following
-                           : SmPlayDirection::Forward);
+    return GoOn(forward ? SmPlayDirection::Forward : SmPlayDirection::Backward);
 }
 
 // Goes on from the record of another column, beside which this column has none.
@@ -276,30 +261,21 @@ CmColumnWalker::CmMoveResult CmColumnWalker::StepBeside(CmTimeStamp current, SmM
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::GoOn(SmPlayDirection direction) {
-    const bool forward = direction != SmPlayDirection::Backward;
+    const bool forward = direction == SmPlayDirection::Forward;
     // GoToBegin finds nothing in a table that has lost its records.
     if (mPositioned &&
         MoveInTable([&](CmReadCursor& cursor) { return forward ? cursor.MoveNext() : cursor.MovePrevious(); })) {
         if (!forward) GoToBegin();
         return mPiece.slice.GetBegin();
     }
-    SmTableKey table = GetTable();
-    if (direction == SmPlayDirection::Following && mHandle.table.get() != &mTimeLine.liveTable)
-        table.age = std::max(table.age, mSeen);
-    return Enter(mTimeLine.archives.FindNeighbour(Describe(), table, direction), direction);
+    return Enter(mTimeLine.archives.FindNeighbour(Describe(), GetTable(), direction), direction);
 }
 
 // Goes to the first record that begins in this table, or to the last one.
 CmColumnWalker::CmMoveResult CmColumnWalker::Enter(SmPlayedTable table, SmPlayDirection direction) {
-    const bool forward = direction != SmPlayDirection::Backward;
+    const bool forward = direction == SmPlayDirection::Forward;
     for (;; table = mTimeLine.archives.FindNeighbour(Describe(), table, direction)) {
-        if (table.name.empty()) {
-            if (forward)
-                mEnd = table.age;
-            else
-                mFollows = false;
-            return std::nullopt;
-        }
+        if (table.name.empty()) return std::nullopt;
         SwitchTable(table);
         if (MoveInTable([&](CmReadCursor& cursor) {
                 if (!forward) return cursor.MoveLast();
@@ -381,8 +357,6 @@ CmTimeSlice CmColumnWalker::GetAdjacentSlice(SmMoveMode direction) {
     // The neighbouring record is in another table, or continues there.
     CmColumnWalker scout(mTimeLine, mName, mKind);
     scout.mPlace = mPiece;
-    scout.mFollows = mFollows;
-    scout.mSeen = mSeen;
     return scout.Step(mPiece.slice.GetBegin(), direction) ? scout.FindWholeRecord().slice : CmTimeSlice();
 }
 

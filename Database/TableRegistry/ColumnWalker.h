@@ -33,8 +33,9 @@ struct SmTimeLine {
     CmOpenTableCache& cache;
     SmRecordedSpan recorded;
     const NmTimeStamp::CmTimeStamp& currentTime;
-    const SmTableKey& currentTable;  // Where the last complete move has ended. Without a name at first.
-    std::string sequenceColumn;      // Empty if the live table has none.
+    const SmTableKey& currentTable;              // Where the last complete move has ended. Without a name at first.
+    const NmTimeStamp::CmTimeStamp& searchedAt;  // See SmCursorPlace.
+    std::string sequenceColumn;                  // Empty if the live table has none.
 };
 
 class CmColumnWalker {
@@ -60,14 +61,11 @@ public:
     // For a move along another column: stays positioned only if a search for the time would find the same record.
     void UnpositionUnlessAt(CmTimeStamp time);
     // Call this when a move is complete. The walker then finds back to the record, also if a split has moved it.
-    // `current` receives the table.
-    void KeepPlace(SmTableKey& current);
-    // Call this when a move has found nothing. An attempt that is repeated after a split does not count, because what
-    // it has taken for the end may have been a table that was just split.
-    void KeepEnd();
+    // The arguments receive what SmTimeLine says of them.
+    void KeepPlace(SmTableKey& currentTable, CmTimeStamp& searchedAt);
 
-    CmMoveResult MoveFirst();
-    CmMoveResult MoveLast();
+    // From the beginning forward, or from the end backward.
+    CmMoveResult Start(SmPlayDirection direction);
     CmMoveResult MoveTo(CmTimeStamp time, SmMoveMode mode);
     // The direction is Before or After.
     CmMoveResult Step(CmTimeStamp current, SmMoveMode direction);
@@ -123,11 +121,8 @@ private:
     SmOpenTableCursor mHandle;
     CmTimeStamp mAge;  // The current table's.
     bool mPositioned = false;
-    SmPiece mPiece;         // The record that the last successful move reached.
-    SmPiece mPlace;         // The record at which the last complete move ended.
-    bool mFollows = false;  // It has been at the end of everything, and has only gone forward since.
-    CmTimeStamp mSeen = CmTimeStamp::FromTicks(0);  // The age of the newest table at that end.
-    std::optional<CmTimeStamp> mEnd;                // The same for an end that the current move has reached.
+    SmPiece mPiece;  // The record that the last successful move reached.
+    SmPiece mPlace;  // The record at which the last complete move ended.
 };
 
 }  // namespace NmDatabase

@@ -406,14 +406,13 @@ TEST_F(StorageSource, StaysInItsRecordingWhileAnotherProcessSplitsAndMovesTheTab
         for (; first < end; first += 5) expected.emplace_back(TimeOf(first), size);
     };
     CmTestRecording(mServer, "gate");
-    for (const auto& [first, size] : {std::pair(50, 64), {100, 64}, {0, 65}, {50, 65}}) record(first, first + 50, size);
-    // Another camera's recording is handed over, so this archive is newer than the live table.
+    // Another camera has recorded the first archive.
     CmTestRecording(mServer, "front").Add(MakePictures(10, 20, 66));
     server->GetSession().MakeTableArchiveOfOtherTable("front", "gate");
     expected.insert(expected.begin(), {{TimeOf(10), 66}, {TimeOf(15), 66}});
+    for (const auto& [first, size] : {std::pair(50, 64), {100, 64}, {0, 65}, {50, 65}}) record(first, first + 50, size);
 
     CmTestPlayer player(DescribeBankSource(from, "gate", "</bank><bank><path>" + to + "</path>"));
-    const CmRecords stored = expected;
     record(100, 150, 65);
     const auto moveArchives = [&] {
         using CmFolders = std::filesystem::directory_iterator;
@@ -429,7 +428,7 @@ TEST_F(StorageSource, StaysInItsRecordingWhileAnotherProcessSplitsAndMovesTheTab
     for (const bool isForward : {true, false}) {
         CmRecords played;
         for (auto status = isForward ? player->MoveFirst() : player->MoveLast();
-             status == StatusSuccess && played.size() <= stored.size();
+             status == StatusSuccess && played.size() <= expected.size();
              status = isForward ? player->MoveNext() : player->MovePrevious()) {
             if (played.size() % 7 == 3) moveArchives();  // Between finding a record and reading it.
             const auto item = player.Get();
@@ -437,7 +436,7 @@ TEST_F(StorageSource, StaysInItsRecordingWhileAnotherProcessSplitsAndMovesTheTab
             if (played.size() % 7 == 0) moveArchives();
         }
         if (!isForward) std::reverse(played.begin(), played.end());
-        EXPECT_EQ(played, stored);
+        EXPECT_EQ(played, expected);
     }
 }
 

@@ -24,6 +24,7 @@
 
 using namespace NmDatabase;
 using NmError::CmError;
+using NmInterface::SmCursorPlace;
 using NmThread::CmScopedCriticalSectionLock;
 using NmTimeStamp::CmTimeStamp;
 using NmXerces::CmXmlWrapper;
@@ -69,7 +70,6 @@ public:
         for (const std::string& name : mSettings.tableNames)
             if (!(*mConnection)->TableExists(name, SmArchives::Include))
                 ReportMistake("No bank has a table '" + name + "', so it plays as an empty one.");
-        if (mSharedServer == nullptr) NmError::Attempt([this] { KeepOrder(); });
     }
 
     CmRecordReader& GetReader() const { return *mReader; }
@@ -116,7 +116,7 @@ public:
     // Returns nothing for a cursor over two tables that has not found a record yet. The age is empty for two tables.
     std::optional<SmCursorPlace> GetPlace() const {
         try {
-            return SmCursorPlace{mReader->GetCursor().GetCurrentTimeStamp(), mReader->GetCursor().GetCurrentAge()};
+            return mReader->GetCursor().GetPlace();
         } catch (const CmError&) {
             return std::nullopt;
         }
@@ -142,21 +142,6 @@ public:
     }
 
 private:
-    // What another process records from now on would change the order of the recordings for a new cursor.
-    void KeepOrder() {
-        const auto tables = GetRecordedTables();
-        const std::string& name = mSettings.tableNames.front();
-        ImDirectRequestHandler& session = (*mConnection)->GetSession();
-        if (!tables || tables->empty() || !session.TableExists(name, SmArchives::Exclude)) return;
-        const std::string age = session.GetConfigurationOfTable(name).metaData[RecordingTimeKey];
-        if (age.empty()) return;
-        mSettings.recorded.formerLive = CmTimeStamp(std::strtoll(age.c_str(), nullptr, 10));
-        // The live table is the last one, but it can be older than an archive that came from another camera.
-        const auto getAge = [](const SmNamedTable& each) { return each.table.recorded; };
-        mSettings.recorded.last =
-            std::min(mSettings.recorded.last, std::ranges::max_element(*tables, {}, getAge)->table.recorded);
-    }
-
     std::ptrdiff_t CountMissingTables(CmStorageConnection& connection) const {
         return std::count_if(mSettings.tableNames.begin(), mSettings.tableNames.end(), [&](const std::string& name) {
             return !connection->TableExists(name, SmArchives::Include);
