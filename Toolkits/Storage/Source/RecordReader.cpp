@@ -239,6 +239,7 @@ std::vector<CmTimeSlice> CmRecordReader::FindMotion(const SmFetchedRecords& fetc
 
     std::vector<CmTimeSlice> motion;
     if (fetched[Motion]) motion.push_back(fetched[Motion]->GetTimeSlice());
+    const auto age = mCursor->GetPlace().age;
     bool moved = false;
     // Motion that has begun by the start of the record was fetched with it.
     for (auto after = media.GetBegin(); after < media.GetEnd(); after = mCursor->GetCurrentTimeStamp()) {
@@ -248,7 +249,8 @@ std::vector<CmTimeSlice> CmRecordReader::FindMotion(const SmFetchedRecords& fetc
         // Another recording of the same time has its own motion.
         SmRecordRequest beside;
         mCursor->GetRecords({&mColumnIds.front(), 1}, {&beside, 1});
-        if (beside.record && beside.record->GetTimeSlice() == media) motion.push_back(mCursor->GetTimeSlice(motionId));
+        if (beside.record && beside.record->GetTimeSlice() == media && mCursor->GetPlace().age == age)
+            motion.push_back(mCursor->GetTimeSlice(motionId));
     }
     if (moved) mCursor->MoveTo(GetPrimaryColumnId(), media.GetBegin(), SmMoveMode::AtOrBefore);
     return motion;

@@ -123,6 +123,12 @@ TEST_F(StorageSource, ReportsMotionPictureByPicture) {
     EXPECT_EQ(CmTestPlayer(mServer.DescribeSource(Gate, "column='Motion_Sequence'"), {HasMotion}).Walk().size(), 4u);
 }
 
+TEST_F(StorageSource, APictureDoesNotGetTheMotionOfAnotherRecordingOfTheSameTime) {
+    CmTestRecording(mServer, "gate").Add(MakePictures(0, 10));
+    CmTestRecording(mServer, "gate").Add(MakePictures(0, 10)).AddMotion(TimeOf(7), TimeOf(8));
+    EXPECT_THAT(CmTestPlayer(mServer.DescribeSource(Gate), {HasMotion}).FindMotion(), ElementsAre(7, 8));
+}
+
 // The clock was set back, so a time was recorded twice.
 TEST_F(StorageSource, FindsMotionAndSequencesOfTheRecordingThatItPlays) {
     CmTestRecording(mServer, "gate").Add(MakePictures(0, 10));
