@@ -237,11 +237,7 @@ void CmArchiveMap::NoteDeletedCamera(const std::string& camera, const std::strin
                                      const std::vector<std::string>& missingBanks) {
     const CmScopedCriticalSectionLock lock(mLock);
     const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-    for (const std::string& bank : missingBanks)
-        // The first note holds, because nothing has been recorded there since.
-        if (std::ranges::none_of(mDeletedCameras,
-                                 [&](const auto& each) { return each.bank == bank && each.camera == camera; }))
-            mDeletedCameras.insert({bank, camera, now, successor});
+    for (const std::string& bank : missingBanks) mDeletedCameras.insert({bank, camera, now, successor});
     if (!missingBanks.empty()) ++mStickerRevision;
 }
 
@@ -264,6 +260,8 @@ std::vector<SmDeletedCamera> CmArchiveMap::GetDeletedCameras(const NmFile::CmDir
     if (mStickersInitialized)
         std::ranges::copy_if(mDeletedCameras, std::back_inserter(cameras),
                              [&](const SmDeletedCamera& each) { return NmFile::CmDirectory(each.bank) == bank; });
+    // A camera can have been handed over to the name of one that was handed over before.
+    std::ranges::stable_sort(cameras, {}, &SmDeletedCamera::time);
     return cameras;
 }
 

@@ -2259,6 +2259,23 @@ TEST_P(Engine, ADeletedCameraIsDeletedOnlyOnceFromADiskThatWasAway) {
     EXPECT_EQ(db.Read("Gate"), Numbers(3, 6));
 }
 
+TEST_P(Engine, RecordingsOnADiskThatWasAwayFollowEachHandOverOfTheirCamera) {
+    db.Record("Gate", "b", 0, 3);
+    db.Record("Door", "b", 3, 5);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Gate", "a", 5, 6);
+    db.Record("Door", "a", 6, 7);
+    db.Record("Yard", "a", 7, 8);
+    db->Public_MakeTableArchiveOfOtherTable("Gate", "Yard");
+    db.Record("Gate", "a", 8, 9);
+    db->Public_MakeTableArchiveOfOtherTable("Door", "Gate");
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->OpenMonitoredBanks(db.repairInfo);
+    EXPECT_EQ(db.Read("Yard"), (std::vector{0, 1, 2, 5, 7}));
+    EXPECT_EQ(db.Read("Gate"), (std::vector{3, 4, 6, 8}));
+}
+
 TEST_P(Engine, ADeletionInTwoStepsReachesADiskThatIsAway) {
     db.Record("Gate", "b", 0, 3);
     fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
