@@ -16,7 +16,9 @@ using NmTesting::CmTestRecorder;
 namespace {
 
 constexpr int RecordsInAnHour = 3;
-constexpr CmTimeSpan RecordLength = CmTimeSpan::FromMinutes(60 / RecordsInAnHour);
+constexpr CmTimeSpan RecordInterval = CmTimeSpan::FromMinutes(60 / RecordsInAnHour);
+// No record ends when the next one begins.
+constexpr CmTimeSpan RecordLength = RecordInterval - CmTimeSpan::FromMilliseconds(1);
 
 // Each picture says whose it is, and they have different sizes.
 std::string PayloadOf(const SmCamera& camera, std::size_t number) {
@@ -67,8 +69,8 @@ void SplitTable(CmSite& site) {
 void SendAgain(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
     const CmTimeSlice last = camera.expected.records.back().time;
-    for (CmTimeStamp begin = last.GetBegin() - RecordLength * site.Draw(5); begin <= last.GetBegin();
-         begin = begin + RecordLength)
+    for (CmTimeStamp begin = last.GetBegin() - RecordInterval * site.Draw(5); begin <= last.GetBegin();
+         begin = begin + RecordInterval)
         Record(site, camera, {begin, begin + RecordLength});
     site.Note(camera.name);
 }
@@ -250,7 +252,7 @@ std::vector<SmEvent> GetCameraEvents() {
 void RecordHour(CmSite& site, SmCamera& camera) {
     if (site.hour < camera.silentUntil) return;
     for (int i = RecordsInAnHour; i > 0; --i) {
-        const CmTimeStamp begin = site.now + camera.clockError - RecordLength * i;
+        const CmTimeStamp begin = site.now + camera.clockError - RecordInterval * i;
         Record(site, camera, {begin, begin + RecordLength});
     }
 }

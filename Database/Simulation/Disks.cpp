@@ -99,6 +99,22 @@ void ReturnDisk(CmSite& site) {
     }
 }
 
+// What a wrong limit or link has chosen must still be there after its correction.
+void CorrectLimit(CmSite& site) {
+    const SmDisk& disk = site.disks.all[static_cast<std::size_t>(site.Draw(3))];
+    if (!site.AreDisksWell()) return;
+    const bool hasLink = site.cameras.front().expected.isThinned && disk.bank != "archive";
+    const std::string mistake =
+        hasLink && site.Draw(2) == 0 ? site.LinkToArchive(MaxAge) : "<max_minutes>1</max_minutes>";
+    site.Ask([&] {
+        site.database.Configure(disk.bank, mistake);
+        site.database->CheckDiskUsage();
+    });
+    site.AskUntilDone([&] { site.SetLimits(disk); });
+    site.Ask([&] { site.database.RunTasks(); });
+    site.Note(disk.bank);
+}
+
 // --- Other servers ---
 
 // A server of another site, which uses the disk at the path.
@@ -292,6 +308,7 @@ std::vector<SmEvent> GetDiskEvents() {
         {"The power will fail", 3, CutPowerSoon},
         {"A disk is taken out", 1, TakeOutDisk},
         {"The missing disk returns", 2, ReturnDisk},
+        {"A disk's limit is wrong for a moment", 3, CorrectLimit},
     };
 }
 

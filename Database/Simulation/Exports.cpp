@@ -125,7 +125,15 @@ std::vector<int> ExportAndPlay(CmSite& site, const SmCamera& camera, const std::
     return numbers;
 }
 
-// Reads the banks as another process does, while the server records.
+// The begin of a <table> element says what it plays. It reads the banks as another process does, while the server
+// records.
+std::string DescribeSource(const CmSite& site, const std::string& table) {
+    std::string source = "<toolkit type='source'><provider>qvks</provider><config>" + table;
+    for (const SmDisk& disk : site.disks.all)
+        if (!disk.isAway) source += "<bank><path>" + site.GetPath(disk) + "</path></bank>";
+    return source + "</table></config></toolkit>";
+}
+
 void ExportSpan(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
     const std::vector<SmExpectedRecord>& records = camera.expected.records;
@@ -134,12 +142,7 @@ void ExportSpan(CmSite& site) {
     const CmTimeSlice span(begin, begin + Hour * (1 + site.Draw(10)));
     site.Note(camera.name + " " + span.GetAsString());
 
-    std::string source =
-        "<toolkit type='source'><provider>qvks</provider><config><table><name>" + camera.name + "</name>";
-    for (const SmDisk& disk : site.disks.all)
-        if (!disk.isAway) source += "<bank><path>" + site.GetPath(disk) + "</path></bank>";
-    source += "</table></config></toolkit>";
-
+    const std::string source = DescribeSource(site, "<table><name>" + camera.name + "</name>");
     std::vector<int> exported;
     const auto splitTable = [&] { (void)NmError::Attempt([&] { site.database.Split(camera.name); }); };
     const bool isDone = site.Ask([&] {
@@ -160,8 +163,75 @@ void ExportSpan(CmSite& site) {
     if (!brokenPromise.empty()) throw std::runtime_error("An export of " + camera.name + ": " + brokenPromise);
 }
 
+// Returns what a source delivers on its way forward, which must be the same backward.
+template <class Item, class Describe>
+std::vector<Item> PlayBothWays(const std::string& source, const Describe& describe) {
+    std::vector<Item> items, backward;
+    try {
+        NmTesting::CmTestPlayer player(source);
+        for (auto status = player->MoveFirst(); status == StatusSuccess; status = player->MoveNext())
+            items.push_back(describe(*player.Get()));
+        for (auto status = player->MoveLast(); status == StatusSuccess; status = player->MovePrevious())
+            backward.push_back(describe(*player.Get()));
+    } catch (const ImToolkitError& error) {
+        NM_THROW(NmError::CmError, error.GetDescription());
+    }
+    std::reverse(backward.begin(), backward.end());
+    if (items != backward) throw std::runtime_error("Another process plays other records backward");
+    return items;
+}
+
+std::vector<CmTimeSlice> PlayRecordedPeriods(const CmSite& site, const SmCamera& camera) {
+    return PlayBothWays<CmTimeSlice>(
+        DescribeSource(site, "<table column='Recording_Sequence'><name>" + camera.name + "</name>"),
+        [](const ImData& item) {
+            const auto& period = dynamic_cast<const ImSequenceInfoData&>(item);
+            return CmTimeSlice(CmTimeStamp(period.GetSequenceBeginTimeStamp()),
+                               CmTimeStamp(period.GetSequenceEndTimeStamp()));
+        });
+}
+
+// The other camera's periods may hide what it has recorded at the same time.
+void CompareFilledGaps(const CmSite& site, const SmCamera& camera, const std::vector<std::string>& played,
+                       const std::vector<CmTimeSlice>& others) {
+    std::vector<int> counts(camera.expected.records.size());
+    for (const std::string& picture : played)
+        if (picture.find(camera.label) != std::string::npos) ++counts[Identify(camera, picture)];
+    for (std::size_t i = 0; i < counts.size(); ++i) {
+        const SmExpectedRecord& record = camera.expected.records[i];
+        const bool isHidden = std::any_of(others.begin(), others.end(),
+                                          [&](const CmTimeSlice& period) { return period.Overlaps(record.time); });
+        const bool isMissing = counts[i] == 0 && !isHidden && camera.expected.MustExist(record, site.now);
+        if (isMissing || (counts[i] > 1 && !record.isCopied))
+            throw std::runtime_error(camera.name + (isMissing ? " lacks record " : " repeats record ") +
+                                     std::to_string(i) + " beside another camera");
+    }
+}
+
+// Each camera fills the gaps of the other one.
+void PlayTwoAsOne(CmSite& site) {
+    const SmCamera &first = site.DrawCamera(), &second = site.DrawCamera();
+    if (&first == &second || !site.AreDisksWell()) return;
+    site.Note(first.name + " and " + second.name);
+    site.Ask([&] {
+        site.database.RunRepairs();
+        const std::string both = "<table><name>" + first.name + "</name><name>" + second.name + "</name>";
+        const auto played = PlayBothWays<std::string>(DescribeSource(site, both), [](const ImData& item) {
+            const ImMediaData& picture = *NmTesting::ElementsOf(item).front();
+            return std::string(picture.GetDataPointer(), picture.GetDataPointer() + picture.GetDataSize());
+        });
+        CompareFilledGaps(site, first, played, PlayRecordedPeriods(site, second));
+        CompareFilledGaps(site, second, played, PlayRecordedPeriods(site, first));
+    });
+}
+
 }  // namespace
 
-std::vector<SmEvent> GetExportEvents() { return {{"Somebody exports a span", 3, ExportSpan}}; }
+std::vector<SmEvent> GetExportEvents() {
+    return {
+        {"Somebody exports a span", 3, ExportSpan},
+        {"Somebody plays two cameras as one", 3, PlayTwoAsOne},
+    };
+}
 
 }  // namespace NmSimulation

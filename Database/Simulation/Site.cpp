@@ -52,13 +52,15 @@ void CmSite::SetLimits(const SmDisk& disk) {
     const CmExpectedRecording& expected = cameras.front().expected;
     const bool isArchive = disk.bank == "archive", isSource = expected.isThinned && !isArchive;
     const CmTimeSpan age = isSource ? ThinningAge : MaxAge;
-    const std::string link = database.LinkTo("archive", "<minimum_millisecs_between_records>" +
-                                                            std::to_string(ThinningStep.GetMilliseconds()) +
-                                                            "</minimum_millisecs_between_records>");
     database.Configure(disk.bank,
                        "<max_minutes>" + std::to_string(age.GetMinutes()) + "</max_minutes>" +
                            (expected.hasSizeLimit && !isArchive ? "<max_size_in_mb>1</max_size_in_mb>" : "") +
-                           (isSource ? link : ""));
+                           (isSource ? LinkToArchive(ThinningStep) : ""));
+}
+
+std::string CmSite::LinkToArchive(CmTimeSpan step) const {
+    return database.LinkTo("archive", "<minimum_millisecs_between_records>" + std::to_string(step.GetMilliseconds()) +
+                                          "</minimum_millisecs_between_records>");
 }
 
 std::string CmSite::LiveFor(int days) {

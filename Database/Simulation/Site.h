@@ -44,6 +44,8 @@ public:
     void StopServer();
     void RestartServer();
     void SetLimits(const SmDisk& disk);
+    // The setting with which a disk keeps one record of each step when it moves them to the archive.
+    std::string LinkToArchive(CmTimeSpan step) const;
 
     int Draw(std::size_t count) { return static_cast<int>(mRandom() % count); }
     template <class Items>
