@@ -407,10 +407,12 @@ std::optional<ImDatabaseArchives::SmAges> CmArchiveMap::GetAgesInBank(const ImSt
     return SmAges{archives.byArrival.begin()->first, archives.byAge.begin()->first};
 }
 
-std::optional<CmTimeStamp> CmArchiveMap::GetNewestArrival() const {
+std::optional<CmTimeStamp> CmArchiveMap::GetNewestArrival(CmTimeStamp before) const {
     const CmScopedCriticalSectionLock lock(mLock);
     std::optional<CmTimeStamp> newest;
-    for (const auto& [bank, archives] : mBanks) newest = std::max(newest, {archives.byArrival.rbegin()->first});
+    for (const auto& [bank, archives] : mBanks)
+        if (const auto next = archives.byArrival.lower_bound(before); next != archives.byArrival.begin())
+            newest = std::max(newest, {std::prev(next)->first});
     return newest;
 }
 

@@ -110,7 +110,7 @@ public:
     std::uint64_t GetLockedArchiveSizeOfBank(const ImStorageBank* bank) const;
     std::list<std::string> GetLockedArchivesOfBank(const ImStorageBank* bank) const;
     std::optional<SmAges> GetAgesInBank(const ImStorageBank* bank) const override;
-    std::optional<CmTimeStamp> GetNewestArrival() const override;
+    std::optional<CmTimeStamp> GetNewestArrival(CmTimeStamp before) const override;
     std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                          CmTimeStamp olderThan,
                                                          const CmArchiveFilter* filter) const override;

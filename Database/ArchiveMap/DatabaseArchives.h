@@ -24,8 +24,8 @@ public:
     };
     // Returns nothing if the bank has no archive.
     virtual std::optional<SmAges> GetAgesInBank(const ImStorageBank* bank) const = 0;
-    // Returns when the last archive of all banks was recorded, or nothing if there is none.
-    virtual std::optional<NmTimeStamp::CmTimeStamp> GetNewestArrival() const = 0;
+    // Returns when the last archive of all banks was recorded before the time, or nothing if there is none.
+    virtual std::optional<NmTimeStamp::CmTimeStamp> GetNewestArrival(NmTimeStamp::CmTimeStamp before) const = 0;
     // Returns the accepted archives that were recorded first and together reach the byte amount, followed by further
     // accepted ones whose period begins before `olderThan`. A null filter accepts every archive.
     virtual std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,

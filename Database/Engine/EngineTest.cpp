@@ -2755,8 +2755,9 @@ TEST_P(Engine, WhatAnEarlierVersionHasRecordedIsAsOldAsItsRecords) {
     for (int start = 0; start < 3; ++start) {
         Restart();
         db->CheckDiskUsage();
-        db.RunTasks();
         clock.Advance(CmTimeSpan::FromMinutes(11));
+        db->CheckDiskUsage();
+        db.RunTasks();
     }
     EXPECT_THAT(db.Read("Gate"), ElementsAre(7 * day, 8 * day, 9 * day));
 }
@@ -2773,6 +2774,21 @@ TEST_P(Engine, AClockThatIsDaysBehindForAMomentMakesNoArchiveOlder) {
         db.RunTasks();
     }
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+}
+
+TEST_P(Engine, AClockThatIsAheadAfterEachStartDeletesNothing) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    db.Configure("a", "<max_minutes>60</max_minutes>");
+    for (const int second : {0, 10, 20}) {
+        clock.SetWallTime(TimeOfRecord(second == 0 ? 0 : 10 * 24 * 3600 + second));
+        if (second != 0) Restart();
+        db.Record("Gate", "a", second, second + 5);
+        db.Split("Gate");
+        db->CheckDiskUsage();
+        db.RunTasks();
+        clock.SetWallTime(TimeOfRecord(second + 5));
+    }
+    EXPECT_EQ(db.Read("Gate").size(), 15u);
 }
 
 TEST_P(Engine, WhileAClockIsBehindASizeLimitDeletesTheOldestFirst) {

@@ -13,7 +13,7 @@ namespace {
 using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
-const CmTimeStamp Never(NmTimeStamp::SmStampKind::Minimum);
+const CmTimeStamp Never(NmTimeStamp::SmStampKind::Minimum), Forever(NmTimeStamp::SmStampKind::Maximum);
 // The newest archive of a site that records begins up to twice the usual split time ago.
 constexpr CmTimeSpan IgnoredClockError = CmTimeSpan(0, 2), TimeToCorrectTheClock = CmTimeSpan::FromMinutes(10);
 
@@ -107,12 +107,21 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
     return false;
 }
 
+// If the clock was ahead at an earlier start, too, it agrees with what was recorded until somebody corrected it. So the
+// first hours after a pause prove nothing.
+std::optional<CmTimeStamp> CmDatabaseArchiver::FindProvenTime() const {
+    const std::optional<CmTimeStamp> newest = mServices.archives.GetNewestArrival(Forever);
+    if (!newest) return std::nullopt;
+    const std::optional<CmTimeStamp> earlier = mServices.archives.GetNewestArrival(*newest - IgnoredClockError);
+    return earlier && *newest - *earlier > IgnoredClockError + IgnoredClockError ? earlier : newest;
+}
+
 bool CmDatabaseArchiver::IsClockTrusted() {
     const NmThread::CmScopedCriticalSectionLock lock(mClockLock);
     const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
     const std::optional<CmTimeStamp> expected =
         mLastClockCheck ? *mLastClockCheck + CmTimeSpan::FromMilliseconds(mSinceLastClockCheck.GetElapsedMilliseconds())
-                        : mServices.archives.GetNewestArrival();
+                        : FindProvenTime();
     if (!expected) return true;
     if ((now < *expected ? *expected - now : now - *expected) > IgnoredClockError)
         mClockIsTrustedFrom = now + TimeToCorrectTheClock;

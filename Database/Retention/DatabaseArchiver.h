@@ -79,6 +79,7 @@ private:
     bool FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit);
     void EnforceBankLimits(const SmBank& bank);
     void CheckDestination(const SmBank& bank);
+    std::optional<NmTimeStamp::CmTimeStamp> FindProvenTime() const;
     // Posts an event when a problem begins and when it ends. The subject is what has it, such as a bank or a volume.
     void ReportProblem(SmEventId id, const std::string& subject, const ImStorageBank& bank, bool exists,
                        const std::string& begun, const std::string& ended);

@@ -40,8 +40,9 @@ public:
         const CmTimeStamp begin = oldest.front().period.GetBegin();
         return SmAges{begin, begin};
     }
-    std::optional<CmTimeStamp> GetNewestArrival() const override {
-        return newest.value_or(CmTimeStamp(NmTimeStamp::SmStampKind::Now));
+    std::optional<CmTimeStamp> GetNewestArrival(CmTimeStamp before) const override {
+        const CmTimeStamp time = newest.value_or(CmTimeStamp(NmTimeStamp::SmStampKind::Now));
+        return time < before ? std::optional(time) : std::nullopt;
     }
     std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                          CmTimeStamp olderThan,
