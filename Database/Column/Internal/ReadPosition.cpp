@@ -1,6 +1,7 @@
 #include "Database/Column/Internal/ReadPosition.h"
 
 #include <cstdint>
+#include <span>
 
 #include "Database/Errors/CodedErrors.h"
 
@@ -67,12 +68,17 @@ std::optional<SmSecondaryEntry> TableColumnData::PeekPrevious() const {
 
 void TableColumnData::GetRecord(CmRecord& record) {
     const SmSecondaryEntry& entry = GetEntry();
+    const auto copyHeader = [this](std::span<std::uint8_t> buffer) { mEmptyRecord.Store(buffer.data()); };
+    if (mEntryOfEmpty == entry) return record.ReadSerialized(SmRecordHeader::Size, copyHeader);
     try {
         if (!mBlock || mBlock->GetNumber() != entry.blockNumber) {
             mBlock = {};
             mBlock = mFiles.ReadBlock(entry.blockNumber);
         }
-        return mBlock->GetRecord(entry, record);
+        mBlock->GetRecord(entry, record);
+        if (record.GetTotalSize() != SmRecordHeader::Size) return;
+        mEntryOfEmpty = entry;
+        mEmptyRecord = record.GetHeader();
     } catch (const CmBlockError&) {
         if (mBlock ? mBlock->Check(entry) != SmEntryCheck::Differs : mFiles.HasBlock(entry.blockNumber)) throw;
         const std::optional<SmSecondaryEntry> stored = FindStoredRecord();

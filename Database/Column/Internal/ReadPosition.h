@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "Database/Column/Internal/ColumnFiles.h"
+#include "Database/Record/RecordHeader.h"
 
 namespace NmDatabase {
 
@@ -53,6 +54,9 @@ private:
     CmReadOpen<CmBlock> mBlock;
     std::size_t mPrimaryIndex = 0;
     std::size_t mSecondaryIndex = 0;
+    // The last record without data that was read. A sequence is read again with each of its pictures.
+    std::optional<SmSecondaryEntry> mEntryOfEmpty;
+    SmRecordHeader mEmptyRecord;
 };
 
 }  // namespace NmDatabase
