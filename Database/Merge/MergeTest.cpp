@@ -54,6 +54,15 @@ public:
         names.emplace_back(kind == SmColumnKind::Master ? MediaColumnName : CommitSequenceColumnName);
     }
 
+    // Leaves the sequences as they are, as the thinning of archives does.
+    void RemoveSomeRecords(std::mt19937& random) {
+        for (std::size_t i = mPictures.size(); i-- > 0;) {
+            if (random() % 2 == 0) continue;
+            mPictures.erase(mPictures.begin() + static_cast<std::ptrdiff_t>(i));
+            slices[Media].erase(slices[Media].begin() + static_cast<std::ptrdiff_t>(i));
+        }
+    }
+
     std::vector<CmTimeSlice> slices[2];
     bool hasSubRecords = true;
     bool losesRecords = false;
@@ -146,9 +155,13 @@ TEST(MergeCursor, AnyTwoTablesReadAsOne) {
         std::mt19937 random(seed);
         const CmTimeLine first = MakeRandomTable(random), second = MakeRandomTable(random);
         SmPair pair(first, second);
+        for (CmMemoryCursor* const table : {&pair.first, &pair.second}) {
+            table->hasSubRecords = seed % 2 == 0;
+            if (seed % 3 == 0) table->RemoveSomeRecords(random);
+        }
         SCOPED_TRACE("first " + Describe(pair.first.slices[0]) + " in " + Describe(pair.first.slices[1]) + ", second " +
                      Describe(pair.second.slices[0]) + " in " + Describe(pair.second.slices[1]));
-        CmMemoryCursor firstAlone(first), secondAlone(second);
+        CmMemoryCursor firstAlone = pair.first, secondAlone = pair.second;
         ASSERT_NO_FATAL_FAILURE(CheckMergedCursor(pair.merged, firstAlone, secondAlone, random));
     }
 }
@@ -176,7 +189,7 @@ TEST(MergeCursor, DeliversARecordWithoutSubRecordsWholeWithItsEndCut) {
     ASSERT_TRUE(pair.merged.MoveFirst(pair.media));
     SmRecordRequest request;
     pair.merged.GetRecords({&pair.media, 1}, {&request, 1});
-    EXPECT_EQ(request.record->GetTimeSlice(), Slice(1000, 1100));
+    EXPECT_EQ(request.record->GetTimeSlice(), Slice(1000, 1099));
     EXPECT_EQ(request.record->GetDataSize(), 1u);
 }
 

@@ -7,6 +7,8 @@ using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
 
+constexpr auto Millisecond = NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
+
 CmTimeSlice CmMergedTable::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveMode mode) {
     return mCursor.MoveTo(column, time, mode) ? mCursor.GetTimeSlice(column) : CmTimeSlice();
 }
@@ -33,13 +35,12 @@ bool CmMergedTable::TrimSequenceSlice(CmTimeSlice& slice) {
         slice = cached;
         return true;
     }
-    constexpr auto millisecond = NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
     const CmTimeSlice key = slice;
-    const CmTimeSlice last = MoveMediaTo(slice.GetEnd() + millisecond, SmMoveMode::Before);
-    if (!last.IsValid()) return false;
-    if (slice.Contains(last.GetEnd())) slice.SetEnd(last.GetEnd());
-    if (!mCursor.MoveTo(mMedia, slice.GetBegin() - millisecond, SmMoveMode::After)) return false;
-    if (const CmTimeStamp first = mCursor.GetCurrentTimeStamp(); slice.Contains(first)) slice.SetBegin(first);
+    if (!MoveMediaTo(slice.GetEnd(), SmMoveMode::AtOrBefore).Overlaps(slice)) return false;
+    const CmTimeSlice last = MoveMediaTo(slice.GetEnd() + Millisecond, SmMoveMode::Before);
+    if (last.IsValid() && slice.Contains(last.GetEnd())) slice.SetEnd(last.GetEnd());
+    const CmTimeSlice first = MoveMediaTo(slice.GetBegin() - Millisecond, SmMoveMode::After);
+    if (first.IsValid() && slice.Contains(first.GetBegin())) slice.SetBegin(first.GetBegin());
     mTrimmedSequences.Insert(key, slice);
     return true;
 }
@@ -50,7 +51,7 @@ CmTimeStamp CmMergedTable::FindSubRecordBoundary(CmTimeStamp time) {
     const std::vector<CmRecord>& parts = record->GetSubRecords();
     const auto firstCut = std::partition_point(parts.begin(), parts.end(),
                                                [&](const CmRecord& part) { return part.GetEndTime() < time; });
-    return firstCut == parts.begin() ? time : std::prev(firstCut)->GetEndTime();
+    return firstCut == parts.begin() ? time - Millisecond : std::prev(firstCut)->GetEndTime();
 }
 
 std::optional<CmTimeStamp> CmMergedTable::FindMediaEndBefore(CmTimeStamp time, const CmTimeSlice& bound) {

@@ -33,10 +33,11 @@ public:
     // Reads the media record at the cursor's position. Throws NmError::CmError if it was deleted in the meantime.
     std::unique_ptr<CmRecord> ReadMediaRecord();
 
-    // Shrinks a sequence slice to the media inside it. Returns false if the table has no media to go by.
+    // Shrinks a sequence slice to the media inside it. Returns false if there is none, for example because the
+    // archive was thinned.
     bool TrimSequenceSlice(CmTimeSlice& slice);
-    // Returns the end of the last whole sub-record before `time` in the media record at that time, or `time` itself if
-    // there is none.
+    // Returns the end of the last whole sub-record before `time` in the media record at that time, or the moment before
+    // `time` if there is none.
     CmTimeStamp FindSubRecordBoundary(CmTimeStamp time);
     // Returns where the media before `time` ends, provided that it overlaps `bound`.
     std::optional<CmTimeStamp> FindMediaEndBefore(CmTimeStamp time, const CmTimeSlice& bound);

@@ -18,6 +18,14 @@ bool Covers(const CmTimeSlice& outer, const CmTimeSlice& inner) {
 
 bool IsBackward(SmMoveMode mode) { return mode == Before || mode == AtOrBefore; }
 
+// Returns true if a search with this mode can find the slice.
+bool Suits(const CmTimeSlice& slice, CmTimeStamp time, SmMoveMode mode) {
+    if (!slice.IsValid()) return false;
+    if (mode == Before) return LiesBefore(slice, time);
+    if (mode == After) return slice.GetBegin() > time;
+    return mode == AtOrBefore ? slice.GetBegin() <= time : slice.GetBegin() == time || slice.GetEnd() > time;
+}
+
 }  // namespace
 
 // --- Searching the merged time line ---
@@ -73,13 +81,10 @@ CmTimeSlice CmPrecedence::FindPastInTable(std::size_t table, SmMergedColumn colu
         media ? ClipMediaSlice(table, candidate, direction, resumeAt)
               : ClipSequenceSlice(table, target, from, direction);
     };
-    const auto liesPast = [&] {
-        return forward ? target.IsValid() && target.GetBegin() > time : LiesBefore(target, time);
-    };
     clip();
     const bool endsItsSequence = !media || found.media.GetEnd() == found.sequence.GetEnd();
     if (forward && target.Contains(from) && endsItsSequence) from = candidate.sequence.GetEnd();
-    if (liesPast()) return target;
+    if (Suits(target, time, direction)) return target;
 
     const SmMoveMode mode = !forward && resumeAt != from ? AtOrBefore : direction;
     if (mode == Before && found[column].Contains(from)) from = found.sequence.GetBegin();
@@ -88,7 +93,7 @@ CmTimeSlice CmPrecedence::FindPastInTable(std::size_t table, SmMergedColumn colu
     resumeAt = from;
     clip();
     if (media && forward && !target.IsValid()) from = found.sequence.GetEnd();
-    return liesPast() ? target : CmTimeSlice();
+    return Suits(target, time, direction) ? target : CmTimeSlice();
 }
 
 // --- Searching one table ---
@@ -99,18 +104,16 @@ bool CmPrecedence::IsCoveredByLaterMedia(std::size_t table, const CmTimeSlice& s
     return media.Overlaps(sequence) && media.GetBegin() <= sequence.GetBegin() && sequence.GetEnd() < media.GetEnd();
 }
 
+// Trimming may move a slice past the time, so the search begins with the sequence at the time in any mode.
 CmTimeSlice CmPrecedence::FindSequenceSlice(std::size_t table, CmTimeStamp time, SmMoveMode mode) {
-    const CmTimeSlice stored = mTables[table].MoveSequenceTo(time, mode);
-    CmTimeSlice slice = stored;
-    if (!stored.IsValid() || !mTables[table].TrimSequenceSlice(slice)) return {};
-
-    // Trimming may have moved the slice away from the time, so that a neighbour fits the mode better.
-    if (mode == AtOrBefore && slice.GetBegin() > time) return FindSequenceSlice(table, stored.GetBegin(), Before);
-    if (mode == AtOrAfter && slice.GetEnd() < time) return FindSequenceSlice(table, stored.GetEnd(), After);
-
-    if (!IsCoveredByLaterMedia(table, slice)) return slice;
-    return IsBackward(mode) ? FindSequenceSlice(table, slice.GetBegin(), Before)
-                            : FindSequenceSlice(table, slice.GetEnd(), After);
+    CmTimeSlice stored = mTables[table].MoveSequenceTo(time, IsBackward(mode) ? AtOrBefore : AtOrAfter);
+    while (stored.IsValid()) {
+        CmTimeSlice slice = stored;
+        if (mTables[table].TrimSequenceSlice(slice) && Suits(slice, time, mode) && !IsCoveredByLaterMedia(table, slice))
+            return slice;
+        stored = mTables[table].MoveSequenceTo(stored.GetBegin(), IsBackward(mode) ? Before : After);
+    }
+    return {};
 }
 
 CmPrecedence::SmCandidate CmPrecedence::FindMedia(std::size_t table, CmTimeStamp time, SmMoveMode mode) {
