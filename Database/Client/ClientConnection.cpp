@@ -109,22 +109,22 @@ std::shared_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const
 
     const auto findRuns = [&tables, archives, recorded,
                            known = std::optional<std::pair<CmTimeStamp, std::vector<std::uint64_t>>>()](
-                              CmTimeStamp searchedAt) mutable -> std::optional<std::vector<SmMergedRun>> {
+                              CmTimeStamp searchedAt) mutable -> std::optional<CmMergedRunsReadCursor::CmTables> {
         std::vector<std::uint64_t> revisions;
         for (CmClientTable& table : tables) revisions.push_back(table.GetRevision());
         if (known == std::pair(searchedAt, revisions)) return std::nullopt;
         known.reset();
-        std::vector<std::vector<SmRecordedTable>> all;
+        CmMergedRunsReadCursor::CmTables all;
         for (CmClientTable& table : tables) {
             std::optional<std::vector<SmRecordedTable>> found;
             if (archives == SmArchives::Include) found = table.GetRecordedTables();
-            if (!found) return {{{std::vector<SmRecordedSpan>(tables.size(), recorded), {}}}};
+            if (!found) return CmMergedRunsReadCursor::CmTables();  // They are played as one run.
             std::erase_if(*found, [&](const SmRecordedTable& each) { return !recorded.Contains(each.recorded); });
             found->erase(std::unique(found->begin(), found->end(), AreCopies), found->end());
             all.push_back(std::move(*found));
         }
         known.emplace(searchedAt, std::move(revisions));
-        return FindMergedRuns(all, searchedAt);
+        return all;
     };
     const auto openRun = [this, &tables, archives,
                           recorded](const std::vector<SmRecordedSpan>& spans) -> std::shared_ptr<ImTableReadCursor> {
@@ -136,10 +136,7 @@ std::shared_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const
         }
         return {run, &run->merged.emplace(std::move(cursors), recorded.start)};
     };
-    SmMergedRun start;
-    if (recorded.start) start.recorded.assign(tables.size(), {.only = {recorded.start->age}});
-    const CmTimeStamp searchedAt = recorded.start ? recorded.start->searchedAt : CmTimeStamp();
-    return {open, &open->merged.emplace(findRuns, openRun, start, searchedAt)};
+    return {open, &open->merged.emplace(findRuns, openRun, recorded.start.value_or(NmInterface::SmCursorPlace()))};
 }
 
 bool CmClientConnection::TableExists(const std::string& name, SmArchives archives) {

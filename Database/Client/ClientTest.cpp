@@ -234,6 +234,26 @@ TEST_F(CmClientTest, TwoTablesWhoseClocksJumpArePlayedWhole) {
     }
 }
 
+TEST_F(CmClientTest, ACursorOverTwoTablesKeepsThePlaceOfADeletedRecording) {
+    Record("Gate", {{Group(20'000, 20'080)}, {Group(10'000, 10'080)}});
+    Create("Yard");
+    const std::list<std::string> names = {"Gate", "Yard"};
+    const auto cursor = connection->OpenTableReadCursor(names, SmArchives::Include);
+    const CmColumnId column = cursor->GetColumnId(MediaColumnName);
+    ASSERT_TRUE(cursor->MoveFirst(column));
+    ASSERT_EQ(cursor->GetTimeSlice(column), Slice(20'000, 20'080));
+    const SmRecordedSpan place{.start = cursor->GetPlace()};
+    for (const std::string& table : connection->GetSession().ListTableNames(bank, SmArchives::Include))
+        if (table != "Gate" && table != "Yard") connection->DeleteTable(table, SmSelectTables::Table);
+
+    const auto successor = connection->OpenTableReadCursor(names, SmArchives::Include, SmMissingTables::Refuse, place);
+    for (const auto& each : {cursor, successor}) {
+        EXPECT_FALSE(each->MovePrevious(each->GetColumnId(MediaColumnName)));
+        ASSERT_TRUE(each->MoveNext(column));
+        EXPECT_EQ(each->GetTimeSlice(column), Slice(10'000, 10'080));
+    }
+}
+
 TEST_F(CmClientTest, ACursorOverTwoTablesFindsWhatIsRecordedWhileItIsOpen) {
     for (unsigned seed = 0; seed < 50; ++seed) {
         std::mt19937 random(seed);

@@ -166,9 +166,9 @@ CmTimeStamp CmMergeTableReadCursor::GetCurrentTimeStamp() const {
 }
 
 NmInterface::SmCursorPlace CmMergeTableReadCursor::GetPlace() const {
-    const CmTimeStamp time = GetCurrentTimeStamp();  // Throws if the cursor is nowhere.
     const CmScopedCriticalSectionLock lock(mLock);
-    return {time, mPosition.table ? mCursors[*mPosition.table]->GetPlace().age : mStart->age, {}};
+    if (!mPosition.table) return mStart.value_or(NmInterface::SmCursorPlace());
+    return {GetCurrentTimeStamp(), mCursors[*mPosition.table]->GetPlace().age, {}, *mPosition.table};
 }
 
 CmTimeSlice CmMergeTableReadCursor::FindTimeSlice(SmMergedColumn column) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+using NmDatabase::NmInterface::SmCursorPlace;
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
@@ -15,48 +16,48 @@ CmTimeSpan GetDistance(const CmTimeSlice& slice, CmTimeStamp time) {
     return time < slice.GetBegin() ? slice.GetBegin() - time : time - slice.GetEnd();
 }
 
-bool HaveCommonTable(const SmMergedRun& a, const SmMergedRun& b) {
-    for (std::size_t live = 0; live < a.recorded.size() && live < b.recorded.size(); ++live)
-        if (std::ranges::any_of(a.recorded[live].only,
-                                [&](CmTimeStamp age) { return b.recorded[live].only.contains(age); }))
-            return true;
-    return false;
+// A table that was deleted under the cursor keeps its place, as if it still had the current record.
+void AddIfDeleted(std::vector<SmRecordedTable>& tables, const SmCursorPlace& place) {
+    const auto next = std::ranges::lower_bound(tables, place.age, {}, &SmRecordedTable::recorded);
+    if (next == tables.end() || next->recorded != place.age)
+        tables.insert(next, {place.age, {place.time, place.time}, place.time});
 }
 
 }  // namespace
 
-CmMergedRunsReadCursor::CmMergedRunsReadCursor(CmFind find, CmOpen open, const SmMergedRun& start,
-                                               CmTimeStamp searchedAt)
-    : mFind(std::move(find)), mOpen(std::move(open)), mRuns{start}, mSearchedAt(searchedAt) {
-    UpdateRuns();
-    if (searchedAt == CmTimeStamp()) RenewOrder();
+CmMergedRunsReadCursor::CmMergedRunsReadCursor(CmFind find, CmOpen open, const SmCursorPlace& start)
+    : mFind(std::move(find)), mOpen(std::move(open)), mRuns(1), mSearchedAt(start.searchedAt) {
+    UpdateRuns(start);
+    if (mSearchedAt == CmTimeStamp()) RenewOrder(start);
     Enter({mRun, Open(mRun)});
 }
 
-// Afterwards, the current run is the last one that has a table of the former one.
-void CmMergedRunsReadCursor::UpdateRuns() {
-    std::optional<std::vector<SmMergedRun>> found = mFind(mSearchedAt);
-    if (!found) return;
-    if (found->empty()) found->emplace_back();
+// Afterwards, the current run is the one that has the current table.
+void CmMergedRunsReadCursor::UpdateRuns(const SmCursorPlace& place) {
+    std::optional<CmTables> tables = mFind(mSearchedAt);
+    if (!tables) return;
+    const bool isSomewhere = place.age != CmTimeStamp() && !tables->empty();
+    if (isSomewhere) AddIfDeleted((*tables)[place.liveTable], place);
     const SmMergedRun former = std::move(mRuns[mRun]);
-    mRuns = std::move(*found);
-    mRun = mRuns.size() - 1;
-    while (mRun != 0 && !HaveCommonTable(former, mRuns[mRun])) --mRun;
+    mRuns = FindMergedRuns(*tables, mSearchedAt);
+    if (mRuns.empty()) mRuns.emplace_back();
+    mRun = 0;
+    while (isSomewhere && !mRuns[mRun].recorded[place.liveTable].only.contains(place.age)) ++mRun;
     mIsOutdated |= former.recorded != mRuns[mRun].recorded;
 }
 
 // From now on, the runs are in the order of now.
-void CmMergedRunsReadCursor::RenewOrder() {
-    UpdateRuns();
+void CmMergedRunsReadCursor::RenewOrder(const SmCursorPlace& place) {
+    UpdateRuns(place);
     CmTimeStamp newest = mSearchedAt;
     for (const SmMergedRun& run : mRuns)
         if (!run.recorded.empty() && !run.recorded[0].only.empty())
             newest = std::max(newest, *run.recorded[0].only.rbegin());
-    if (std::exchange(mSearchedAt, newest) != newest) UpdateRuns();
+    if (std::exchange(mSearchedAt, newest) != newest) UpdateRuns(place);
 }
 
-NmInterface::SmCursorPlace CmMergedRunsReadCursor::GetPlace() const {
-    NmInterface::SmCursorPlace place = mCursor->GetPlace();
+SmCursorPlace CmMergedRunsReadCursor::GetPlace() const {
+    SmCursorPlace place = mCursor->GetPlace();
     place.searchedAt = mSearchedAt;
     return place;
 }
@@ -93,12 +94,12 @@ bool CmMergedRunsReadCursor::Enter(SmFound found) {
 }
 
 bool CmMergedRunsReadCursor::MoveFirst(CmColumnId column) {
-    RenewOrder();
+    RenewOrder(GetPlace());
     return Enter(FindFrom(column, 0, SmMoveMode::After));
 }
 
 bool CmMergedRunsReadCursor::MoveLast(CmColumnId column) {
-    RenewOrder();
+    RenewOrder(GetPlace());
     return Enter(FindFrom(column, mRuns.size() - 1, SmMoveMode::Before));
 }
 
@@ -112,7 +113,7 @@ bool CmMergedRunsReadCursor::MoveNext(CmColumnId column) {
 
 // The cursor has no further record in this direction, but its run may have more tables by now.
 bool CmMergedRunsReadCursor::LeaveRun(CmColumnId column, SmMoveMode direction) {
-    UpdateRuns();
+    UpdateRuns(GetPlace());
     if (mIsOutdated) {
         CmCursor current = Open(mRun);
         if (current->MoveTo(column, mCursor->GetCurrentTimeStamp(), direction))
@@ -122,7 +123,7 @@ bool CmMergedRunsReadCursor::LeaveRun(CmColumnId column, SmMoveMode direction) {
 }
 
 bool CmMergedRunsReadCursor::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveMode mode) {
-    UpdateRuns();
+    UpdateRuns(GetPlace());
     SmFound best;
     std::optional<CmTimeSpan> least;
     const auto consider = [&](std::size_t run) {
@@ -142,7 +143,7 @@ bool CmMergedRunsReadCursor::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveM
     for (std::size_t run = 0; run < mRuns.size(); ++run)
         if (run != mRun) consider(run);
     if (!Enter(std::move(best))) return false;
-    RenewOrder();
+    RenewOrder(GetPlace());
     return true;
 }
 

@@ -22,12 +22,13 @@ namespace NmDatabase {
 class CmMergedRunsReadCursor final : public NmInterface::ImTableReadCursor {
 public:
     using CmCursor = std::shared_ptr<NmInterface::ImTableReadCursor>;
-    // Returns nothing if the runs are those of the last call. See FindMergedRuns.
-    using CmFind = std::function<std::optional<std::vector<SmMergedRun>>(CmTimeStamp searchedAt)>;
+    using CmTables = std::vector<std::vector<SmRecordedTable>>;
+    // Returns the tables of each live table, or nothing if neither they nor the argument have changed.
+    using CmFind = std::function<std::optional<CmTables>(CmTimeStamp searchedAt)>;
     using CmOpen = std::function<CmCursor(const std::vector<SmRecordedSpan>& recorded)>;
 
-    // If the cursor replaces another one, `start` has the age of the table where that was. See SmCursorPlace.
-    CmMergedRunsReadCursor(CmFind find, CmOpen open, const SmMergedRun& start, CmTimeStamp searchedAt);
+    // If the cursor replaces another one, it starts where that was.
+    CmMergedRunsReadCursor(CmFind find, CmOpen open, const NmInterface::SmCursorPlace& start);
 
     CmTimeStamp GetCurrentTimeStamp() const override { return mCursor->GetCurrentTimeStamp(); }
     NmInterface::SmCursorPlace GetPlace() const override;
@@ -51,8 +52,8 @@ private:
         CmCursor cursor;  // Null if there is no such record.
     };
 
-    void UpdateRuns();
-    void RenewOrder();
+    void UpdateRuns(const NmInterface::SmCursorPlace& place);
+    void RenewOrder(const NmInterface::SmCursorPlace& place);
     CmCursor Open(std::size_t run) const;
     // Returns the cursor in use, or another one if that is outdated.
     CmCursor OpenCurrent() const { return mIsOutdated ? Open(mRun) : mCursor; }

@@ -8,6 +8,7 @@
 // CmTableReadCursorError with the code of the operation.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <list>
 #include <memory>
@@ -42,6 +43,7 @@ struct SmCursorPlace {
     NmTimeStamp::CmTimeStamp time;
     NmTimeStamp::CmTimeStamp age;         // The age of the current table.
     NmTimeStamp::CmTimeStamp searchedAt;  // That of the live table when a search last led to another table.
+    std::size_t liveTable = 0;            // The number of the current table's, if several are read as one.
 };
 
 class ImTableReadCursor {

@@ -113,7 +113,7 @@ public:
         if (mMissingTables != 0 && CountMissingTables(*mConnection) < mMissingTables) ReopenCursor(GetPlace(), nullptr);
     }
 
-    // Returns nothing for a cursor over two tables that has not found a record yet. The age is empty for two tables.
+    // Returns nothing if the cursor is unusable. The age is empty for a cursor that plays no archives.
     std::optional<SmCursorPlace> GetPlace() const {
         try {
             return mReader->GetCursor().GetPlace();
@@ -126,14 +126,14 @@ public:
     // none opens, the old one is kept, and the result is false.
     bool ReopenCursor(const std::optional<SmCursorPlace>& place, const CmError* failure) {
         try {
-            const bool isInOneTable = place && place->age != CmTimeStamp();
-            mSettings.recorded.start = isInOneTable ? place : std::nullopt;
+            const bool hasAge = place && place->age != CmTimeStamp();
+            mSettings.recorded.start = hasAge ? place : std::nullopt;
             // If another process has moved the table, only a server that opens the banks anew can find it.
             if (failure != nullptr && IsAboutMissingTable(*failure))
                 Open();
             else
                 mReader = OpenReader(*mConnection);
-            if (place && !isInOneTable)
+            if (place && !hasAge)
                 mReader->GetCursor().MoveTo(mReader->GetPrimaryColumnId(), place->time, SmMoveMode::AtOrBefore);
             return true;
         } catch (const CmError&) {  // The caller reports the error that led here.
