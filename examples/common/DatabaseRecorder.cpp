@@ -55,8 +55,9 @@ enum class SmResponse : std::uint16_t {
 };
 
 constexpr std::size_t HeaderSize = 8, SubRecordOverhead = 32;
-constexpr std::uint16_t AnonymousMethod = 1, TokenMethod = 4, OpenOrCreate = 1, FiveColumns = 2;
+constexpr std::uint16_t AnonymousMethod = 1, TokenMethod = 4, OpenExisting = 0, OpenOrCreate = 1, FiveColumns = 2;
 constexpr std::uint16_t ReadingCursor = 3, RecordingCursor = 4;
+constexpr std::uint32_t NoTable = 0xFFFFFFFF;
 constexpr std::string_view MediaColumn = "7ea9b53b-749e-420b-891b-43b238f6144e";
 constexpr std::string_view MotionColumn = "908d3e34-3510-4372-9e3f-20c53b92490a";
 
@@ -278,21 +279,31 @@ CmTableRecorder::SmHash::SmHash(std::string_view packet) {
 
 CmTableRecorder::CmTableRecorder(CmDatabaseConnection& connection, const std::string& bank, const std::string& table,
                                  SmSigning signing)
-    : mConnection(connection) {
-    SmPacket open(SmRequest::OpenTable);
-    open.U16(OpenOrCreate)
-        .U16(table.size())
-        .U16(bank.size())
-        .Zeros(6)
-        .U16(FiveColumns)
-        .Zeros(2)
-        .Bytes(table)
-        .Bytes(bank);
-    mTable = static_cast<std::uint32_t>(connection.Call(open.bytes));
-    if (signing == SmSigning::On)
-        connection.Call(SmPacket(SmRequest::SignTable).U16(table.size()).U16(true).Zeros(4).Bytes(table).bytes);
+    : mConnection(connection), mBank(bank), mName(table), mSigning(signing) {
+    OpenTable(OpenOrCreate);
     ReadEnd();
     OpenCursor();
+}
+
+void CmTableRecorder::OpenTable(std::uint16_t mode) {
+    SmPacket open(SmRequest::OpenTable);
+    open.U16(mode).U16(mName.size()).U16(mBank.size()).Zeros(6).U16(FiveColumns).Zeros(2).Bytes(mName).Bytes(mBank);
+    mTable = static_cast<std::uint32_t>(mConnection.Call(open.bytes));
+    if (mSigning == SmSigning::On)
+        mConnection.Call(SmPacket(SmRequest::SignTable).U16(mName.size()).U16(true).Zeros(4).Bytes(mName).bytes);
+}
+
+void CmTableRecorder::ReopenTable() {
+    try {
+        Close();
+    } catch (const std::runtime_error&) {
+        // The last records may be lost.
+    }
+    try {
+        OpenTable(OpenExisting);  // It may have been moved to another bank.
+    } catch (const std::runtime_error&) {
+        OpenTable(OpenOrCreate);
+    }
 }
 
 void CmTableRecorder::ReadEnd() {
@@ -369,12 +380,10 @@ void CmTableRecorder::Prepare(const ImMediaData& packet) {
         !waitsForKeyFrame && (time < sameKind - LargestCorrection || time < mStored.latest - LargestLag);
     const bool hasFailed = std::exchange(mHasFailed, true);  // Until the record is stored.
     if (hasFailed || wasClockSetBack) {
-        // A cursor accepts nothing after a failure, and nothing that is earlier than its last record.
-        try {
-            CloseCursor(mCursor);
-        } catch (const std::runtime_error&) {
-            if (!hasFailed) throw;
-        }
+        if (hasFailed)
+            ReopenTable();
+        else
+            CloseCursor(mCursor);  // It accepts nothing that is earlier than its last record.
         if (wasClockSetBack) {
             mPreviousEnd = mStored.latest;
             mStored = {};
@@ -435,8 +444,9 @@ void CmTableRecorder::CloseCursor(std::uint32_t cursor) {
 }
 
 void CmTableRecorder::Close() {
-    CloseCursor(mCursor);
-    mConnection.Call(SmPacket(SmRequest::CloseTable).U32(mTable).Zeros(4).bytes);
+    // This closes the cursor too. The database gives the number to the next table that is opened.
+    const std::uint32_t table = std::exchange(mTable, NoTable);
+    mConnection.Call(SmPacket(SmRequest::CloseTable).U32(table).Zeros(4).bytes);
 }
 
 }  // namespace NmExamples

@@ -95,6 +95,10 @@ public:
     void Close();
 
 private:
+    void OpenTable(std::uint16_t mode);
+    // Whatever has failed, the database may refuse all that comes through the old identifiers, even when it could store
+    // it again.
+    void ReopenTable();
     // Finds out where the stored recording ends, and reads its last group of pictures, which the camera may repeat.
     void ReadEnd();
     void OpenCursor();
@@ -112,6 +116,8 @@ private:
     void Prepare(const NmToolkit::ImMediaData& packet);
 
     CmDatabaseConnection& mConnection;
+    const std::string mBank, mName;
+    const SmSigning mSigning;
     std::uint32_t mTable, mCursor, mMediaColumn, mMotionColumn;
     // The end of what was recorded before the clock was last set back, or before this object was made.
     std::int64_t mPreviousEnd = 0;

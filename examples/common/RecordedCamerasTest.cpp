@@ -450,6 +450,39 @@ TEST(TableRecorder, GoesOnWhenADiskThatWasFullAtAPauseHasRoomAgain) {
     EXPECT_EQ(Play(server.DescribeSource("<name>gate</name>")).size(), 50u);
 }
 
+// Both cameras share a connection. The server gives the number of a table that was closed to the next one.
+TEST(TableRecorder, GoesOnWhenItsBankHasReturnedAndInTheBankToWhichItsTableWasMoved) {
+    const CmReservedPort port;
+    const CmTestServer server(port.Get());
+    const CmTemporaryFolder folder;
+    const std::string bank = server.GetBank(), other = folder / "other";
+    CmStorageConnection manager(server.GetServer());
+    manager->AddBank({.path = other, .alternateId = {}, .password = {}});
+    NmExamples::CmDatabaseConnection connection(port.Get());
+    NmExamples::CmTableRecorder gate(connection, bank, "gate", NmExamples::SmSigning::On);
+    NmExamples::CmTableRecorder door(connection, bank, "door", NmExamples::SmSigning::Off);
+    const auto add = [](NmExamples::CmTableRecorder& table, int picture) {
+        table.Add({dynamic_cast<ImMediaData*>(MakeItem(MakePictures(picture, picture + 1).front()).get())});
+    };
+    add(gate, 0);
+    add(door, 0);
+    manager->RemoveBank(NmFile::CmDirectory(bank), NmDatabase::SmBankFiles::Keep);
+    for (NmExamples::CmTableRecorder* const table : {&gate, &door, &gate, &door})
+        EXPECT_THROW(add(*table, 1), std::runtime_error);
+    manager->AddBank({.path = bank, .alternateId = {}, .password = {}});
+    add(door, 1);
+    add(gate, 1);
+    add(door, 2);
+    manager->GetSession().MoveTableToOtherBank("gate", NmFile::CmDirectory(other), {}, {}, 0,
+                                               NmDatabase::SmSignTable::Yes);
+    EXPECT_THROW(add(gate, 2), std::runtime_error);
+    add(gate, 2);
+    gate.Close();
+    door.Close();
+    for (const char* const name : {"gate", "door"})
+        EXPECT_EQ(Play(server.DescribeSource("<name>" + std::string(name) + "</name>")).size(), 3u) << name;
+}
+
 // The camera's clock was corrected, so its last group has been stored with other times. The host is restarted within
 // that group, and the camera sends it again. The first picture, which has the number 0, was alone in its record.
 TEST(TableRecorder, SkipsARepeatedGroupWhoseTimesWereChanged) {
