@@ -48,7 +48,8 @@ struct CmImageServerSourceToolkit::SmMove {
     bool (Connection::*toEnd)(std::int32_t rate) = nullptr;
     bool (Connection::*step)(std::int64_t time, std::int32_t rate) = nullptr;
     const char* notSent;
-    // If this is set, an audio device gets a "goto" at this time instead. The cursor may be null.
+    // If this is set, an audio device gets a "goto" at this time instead, unless a step would go the other way there.
+    // The cursor may be null.
     std::int64_t (*getAudioTime)(const MediaResponse* cursor) = nullptr;
     const char* audioNotSent = nullptr;
 };
@@ -118,9 +119,13 @@ std::uint32_t CmImageServerSourceToolkit::Move(const SmMove& move) {
     const bool hasCursor = cursor != nullptr;
     const std::int64_t cursorTime = hasCursor ? cursor->currentTime : 0;
     const std::int32_t rate = mSettings.compressionRate;
-    const bool usesGoto = mSettings.mediaType == SmImageServerMediaType::Audio && move.getAudioTime != nullptr;
+    const bool hasGoto = mSettings.mediaType == SmImageServerMediaType::Audio && move.getAudioTime != nullptr;
+    const std::int64_t audioTime = hasGoto ? move.getAudioTime(cursor) : cursorTime;
+    // Where a clock was set back, the next record begins earlier, and a server may find another one at that time.
+    const bool goesBack = move.step == &Connection::Next ? audioTime < cursorTime : audioTime > cursorTime;
+    const bool usesGoto = hasGoto && !(hasCursor && move.step != nullptr && goesBack);
     Connection& connection = *mConnection;
-    const bool isSent = usesGoto     ? connection.Goto(move.getAudioTime(cursor), rate)
+    const bool isSent = usesGoto     ? connection.Goto(audioTime, rate)
                         : move.toEnd ? (connection.*move.toEnd)(rate)
                                      : (connection.*move.step)(cursorTime, rate);
     if (!isSent) throw MoveFailed(std::string(move.failure) + (usesGoto ? move.audioNotSent : move.notSent), GetLoss());

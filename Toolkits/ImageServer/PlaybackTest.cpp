@@ -188,6 +188,14 @@ TEST_F(Playback, MissingAndExtremeNeighborTimesAreHarmless) {
 
     answerWith(5000, 2000);  // The camera's clock was set back before this record.
     EXPECT_EQ(source->MoveTo(1020, MoveToMode::TimeOrBefore), StatusSuccess);
+    On("previous", [](const Request& request, const std::string&, Peer& peer) {
+        peer.Send(WriteImageResponse({request.id, 0, 5000, 1000, {}, {MakeFakeAudioPacket(5000, 50)}}));
+    });
+    EXPECT_EQ(TimeAfter(source->MovePrevious(), *source), 5000) << "A search would find another record there.";
+    On("next", [](const Request& request, const std::string&, Peer& peer) {
+        peer.Send(WriteImageResponse({request.id, 5000, 1000, 2000, {}, {MakeFakeAudioPacket(1000, 50)}}));
+    });
+    EXPECT_EQ(TimeAfter(source->MoveNext(), *source), 1000);
 }
 
 TEST_F(Playback, SplitsVideoBlocksAndWrapsBareJpegs) {
