@@ -101,7 +101,9 @@ void CmAudioToolkit::DoLive() {
 
 void CmAudioToolkit::StopLive() {
     Post([this] {
-        if (dynamic_cast<CmAudioToolkitLiveMode*>(mMode.get()) != nullptr) ReleaseModes();
+        if (dynamic_cast<CmAudioToolkitLiveMode*>(mMode.get()) == nullptr) return;
+        ReleaseModes();
+        mSource->StopLive();  // Otherwise it keeps what is said meanwhile for the next DoLive.
     });
 }
 

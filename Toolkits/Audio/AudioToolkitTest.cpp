@@ -446,6 +446,7 @@ TEST_F(AudioToolkit, SwitchesModesWithoutWaitingForAStep) {
     listener->OnAudio([&] { toolkit->StopLive(); });
     toolkit->DoLive();
     listener->AwaitPackages(3);
+    script.AwaitCalls(SmCall::StopLiveStream, 1);
     toolkit->DoPlayback(Start, 1);  // If live audio went on, this would wait for the source's timeout.
     EXPECT_EQ(Identify(listener->AwaitPackages(4), clip), (Times{0, 50'000'000, 50'000'100, 0}));
     EXPECT_EQ(script.CountCalls(SmCall::GetLiveData), 2);
