@@ -140,7 +140,7 @@ void Play(const std::string& description, Visit visit) {
 // To verify a table by exporting it, require signatures. Otherwise the export of an unsigned table succeeds.
 enum class SmSignatures { Optional, Required };
 
-// Returns the exporter's text.
+// Returns the exporter's text. Prints what the export lacks because it was deleted, damaged or on a disk that is away.
 inline std::string Export(const std::string& provider, const std::string& config,
                           SmSignatures signatures = SmSignatures::Optional) {
     const CmToolkit<NmToolkit::ImExportToolkit> exporter(Describe("export", provider, config));
@@ -153,6 +153,10 @@ inline std::string Export(const std::string& provider, const std::string& config
         for (const std::string key :
              {NmToolkit::PropertyKeys::SignaturesMissing, NmToolkit::PropertyKeys::SignatureKeyChanged})
             if (result->GetProperty(key) != nullptr) throw std::runtime_error("The export is not verified: " + key);
+    for (const char* const key : {NmToolkit::PropertyKeys::RecordsMissing, NmToolkit::PropertyKeys::BanksMissing})
+        if (const auto* const missing =
+                result ? dynamic_cast<const NmToolkit::ImStringProperty*>(result->GetProperty(key)) : nullptr)
+            std::cerr << key << ": " << missing->GetValue() << '\n';
     return text;
 }
 
