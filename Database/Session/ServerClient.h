@@ -160,6 +160,8 @@ private:
     [[noreturn]] void Fail(const SmCallSite& site, const SmCall& call, const NmError::CmError& cause);
     void PostFailureEvent(const SmCallSite& site, const SmCall& call, const NmError::CmError& cause);
 
+    // Opens the table again if it was moved, or if its disk was away, since the client opened it.
+    CmTable& FindTableToRecord(SmCall& call);
     void CloseCursorEntry(const SmOpenCursor& cursor);
 
     const SmSessionServices mServices;

@@ -76,7 +76,7 @@ CmCursorId CmServerClient::OpenCursor(SmCursorKind kind, CmTableId table, const 
                 break;
             case SmCursorKind::RecordingWrite:
                 call.event = &OpenWriteCursorFailure;
-                cursor.writer = mDatabase.Public_OpenTableWriteCursor(FindTable(call));
+                cursor.writer = mDatabase.Public_OpenTableWriteCursor(FindTableToRecord(call));
                 break;
             case SmCursorKind::DirectWrite:
                 cursor.writer = mDatabase.Public_OpenDirectTableWriteCursor(FindTable(call));

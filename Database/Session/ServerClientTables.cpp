@@ -1,5 +1,6 @@
 // A session's operations on tables, their stickers and their columns.
 #include <exception>
+#include <utility>
 
 #include "Database/Configuration/SerializationHelper.h"
 #include "Database/Session/Call.h"
@@ -118,6 +119,17 @@ CmTable& FindTable(SmCall& call) {
     CmTable& table = *call.open->tables.Find(call.tableId);
     call.table = &table;
     return table;
+}
+
+CmTable& CmServerClient::FindTableToRecord(SmCall& call) {
+    CmTablePtr& open = call.open->tables.Find(call.tableId);
+    if (!open->IsActive()) {
+        const CmTablePtr inactive = std::exchange(open, mDatabase.Public_OpenTable(open->GetName()));
+        const bool isBuffering = call.open->buffering.contains(call.tableId);
+        mDatabase.Public_CloseTable(inactive, isBuffering);
+        if (isBuffering) mDatabase.Public_BeginBufferingRecordsOfTable(*open);
+    }
+    return FindTable(call);
 }
 
 CmTableId CmServerClient::OpenTable(SmCreateMode mode, const SmCreateTable& table) {

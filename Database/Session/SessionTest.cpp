@@ -282,6 +282,24 @@ TEST_F(CmSessionTest, ATableWaitsForAnEventUntilAnotherRecorderStoresPictures) {
     }
 }
 
+TEST_F(CmSessionTest, ANewCursorRecordsOnceTheDiskHasReturned) {
+    const CmTableId table = Open("Gate");
+    const CmCursorId cursor = session->OpenCursor(SmCursorKind::RecordingWrite, table);
+    Write(cursor, 5);
+    session->RemoveBank(database.GetPath("a"), SmBankFiles::Keep);
+    EXPECT_THROW(Write(cursor, 6), CmClientError);
+    EXPECT_THROW(session->CloseCursor(cursor), CmClientError);
+    EXPECT_THROW(session->OpenCursor(SmCursorKind::RecordingWrite, table), CmError);
+    session->AddBank({database.GetPath("a"), "", ""});
+    for (const int number : {6, 7}) {
+        const CmCursorId next = session->OpenCursor(SmCursorKind::RecordingWrite, table);
+        Write(next, number);
+        session->CloseCursor(next);
+    }
+    session->CloseTable(table);
+    EXPECT_EQ(database.Read("Gate"), Numbers(0, 8));
+}
+
 TEST_F(CmSessionTest, ListensOnceAndStaysEnded) {
     EXPECT_EQ(session->GetEvent(1).GetId(), SmEventId::WaitTimedOut);
     session->StartListeningForEvents(1, {});
