@@ -112,10 +112,12 @@ CmTimeSpan CmArchiveRuns::RunScheduledArchiving() {
 
 // Returns the time of the bank's next run.
 CmTimeStamp CmArchiveRuns::RunIfDue(const SmArchiveSchedule& entry, CmTimeStamp now) {
-    const CmTimeStamp next = entry.schedule.GetNextScheduleTime(now + Second);
+    // A clock that was ahead can have created the schedule, and can have calculated the stored time.
+    const CmTimeStamp next = entry.schedule.GetCreationTime() > now
+                                 ? entry.schedule.GetNextScheduleTime(now + Second)
+                                 : entry.schedule.GetNextScheduleTimeAfter(now + Second);
     if (entry.nextArchiveTime >= now + Second) {
-        // The clock was ahead when this time was calculated if even the second run from now is earlier.
-        if (entry.nextArchiveTime <= entry.schedule.GetNextScheduleTime(next)) return entry.nextArchiveTime;
+        if (entry.nextArchiveTime <= next) return entry.nextArchiveTime;
         mContext.banks.FindExistingBank(entry.bankDirectory).SetNextArchiveTime(next);
         return next;
     }

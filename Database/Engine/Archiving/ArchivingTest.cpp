@@ -559,6 +559,24 @@ TEST_P(Archiving, ADestinationsScheduleFetchesFromItsSource) {
     EXPECT_THAT(mDatabase.events.TakeIds(), Contains(SmEventId::TriggerArchivingFailed));
 }
 
+TEST_P(Archiving, AScheduleKeepsItsIntervalOfDays) {
+    Start();
+    mDatabase.Configure("a", mDatabase.LinkTo("b"));
+    mDatabase.Configure("b",
+                        "<archive><schedule creationtime='2023-11-14T00:00:00Z'><frequency type='daily'>"
+                        "<daily every='3'/></frequency><subday type='recurring'>"
+                        "<recurring frequency='3600' starttimeofday='36000' endtimeofday='43200'/></subday>"
+                        "</schedule></archive>");
+    int runs = 0;
+    for (int hour = 0; hour < 9 * 24; ++hour) {
+        if (hour % 24 == 0) RecordArchive("Gate", hour * Hour, hour * Hour + 1);
+        SetTime(hour * Hour + 1);
+        mDatabase->RunScheduledArchiving();
+        if (mDatabase.RunTasks() != 0) ++runs;
+    }
+    EXPECT_EQ(runs, 3);
+}
+
 TEST_P(Archiving, ABankIsEmptiedIntoAnother) {
     Start();
     RecordArchive("Gate", 0, 3);
