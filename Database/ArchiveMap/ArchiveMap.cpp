@@ -51,7 +51,7 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
 CmTimeSlice GetPeriod(const SmArchiveTable& archive) {
     // Only tables of earlier versions can cover more, because a clock was wrong.
     const CmTimeSlice media = archive.GetMediaSlice();
-    const CmTimeSpan duration = std::min(media.GetEnd() - media.GetBegin(), CmTimeSpan::FromDays(1));
+    const CmTimeSpan duration = media.GetEnd() - std::max(media.GetBegin(), media.GetEnd() - CmTimeSpan::FromDays(1));
     return {std::min(media.GetBegin(), archive.arrivalTime), std::min(media.GetEnd(), archive.arrivalTime + duration)};
 }
 

@@ -807,6 +807,31 @@ TEST_P(Engine, NoTableCoversMuchMoreTimeThanTheLimit) {
     }
 }
 
+TEST_P(Engine, WhateverTimesARecorderSendsItsRecordsAreDeletedForTheirAge) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(0));
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
+    Restart();
+    db.Configure("a", "<max_minutes>60</max_minutes>");
+    for (const std::int64_t time : {std::int64_t{-1}, 1833029933770955}) {  // Before 1970, and the last possible one.
+        static const std::string column = MediaColumnName;
+        CmTestRecorder recorder(*db, time < 0 ? "Early" : "Late", db.GetPath("a"));
+        CmRecord record(SmRecordData{CmTimeStamp(time), CmTimeStamp(time), 0, 1, "x"});
+        const SmRecordToWrite toWrite{&record};
+        recorder.Write({&column, 1}, {&toWrite, 1});
+        EXPECT_LT(recorder.GetTable().GetRecordingTime() - TimeOfRecord(0), CmTimeSpan::FromMinutes(1));
+        EXPECT_GE(recorder.GetTable().GetRecordingTime(), TimeOfRecord(0));
+        recorder.Write(0, 3);
+        db.Split(recorder.GetTable().GetName());
+    }
+    for (int hour = 0; hour < 4; ++hour) {
+        db->CheckDiskUsage();
+        db.RunTasks();
+        clock.Advance(CmTimeSpan::FromMinutes(60));
+    }
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), ElementsAre("Early", "Late"));
+}
+
 // The pictures continue in the live table, and the motion with them.
 TEST_P(Engine, TakesTheFirstMotionAfterAClockWasCorrected) {
     static const std::string columns[] = {MediaColumnName, MotionColumnName};

@@ -128,7 +128,7 @@ void CmRecordWriter::SplitIfStretched(SmWriteCheckState& state, CmTable& table, 
     CmTimeSlice all = stored.Unite(added);
     const CmTimeSpan longest = GetLongestSpan(state), pause = CmTimeSpan::FromTicks(longest.GetTicks() / 4);
     // A table that only grows is split by the next periodic check.
-    const bool isStretched = all.GetEnd() - all.GetBegin() > longest &&
+    const bool isStretched = all.GetEnd() > all.GetBegin() + longest &&
                              (added.GetBegin() > stored.GetEnd() + pause || stored.GetBegin() > added.GetEnd() + pause);
     const bool isOld = table.GetRecordingTime() + longest + pause < CmTimeStamp(NmTimeStamp::SmStampKind::Now);
     if (stored.IsValid() && (isStretched || isOld)) {

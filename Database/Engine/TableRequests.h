@@ -40,7 +40,7 @@ struct SmWriteCheckState {
     std::uint32_t postponedSplits = 0;
     // The next check is due when either has been reached: the time of the records, or the server's own.
     NmTimeStamp::CmTimeStamp nextCheckTime;
-    NmThread::CmDeadline nextCheck = NmThread::CmDeadline::Never();
+    NmThread::CmDeadline nextCheck = NmThread::CmDeadline::ExactlyAfter({});
     bool areMissingPacketsReported = false, isFailedSplitReported = false;
     // Records of these times fit into the table. Any others could stretch it too far.
     NmTimeStamp::CmTimeSlice fitting;
