@@ -134,6 +134,8 @@ const SmBadDocument BadDatabaseDocuments[] = {
      "You did not specify the path of the bank to apply the configuration to!"},
     {"EmptyPath", Bank("<path/>"), "Error reading 'bank' node! / 'path' must not be the empty string!"},
     {"NotANumber", Bank("<max_minutes>x</max_minutes>"), "Error reading 'bank' node! Error reading number: 'x'!"},
+    {"LimitWithASeparator", Bank("<max_minutes>10.080</max_minutes>"),
+     "Error reading 'bank' node! Error reading number: '10.080'!"},
     {"Type", Bank("<type/>"), "You cannot change the type of a bank!"},
     {"ArchiveSource", Bank("<archive><source>s</source></archive>"),
      "You are not allowed to specify archive source of a bank!"},
