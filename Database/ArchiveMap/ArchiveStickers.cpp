@@ -166,7 +166,7 @@ void CmArchiveMap::RestoreStickers(const SmStickerSet& stored) {
     for (const SmInheritedSticker& each : stored.inherited) Inherit(each.liveName, {each.owner, each.id});
     for (auto& each : mLiveTables) UpdateLocks(each.second);
     // An older list still names cameras that have been deleted from their bank since.
-    if (!mStickersInitialized && stored.runs.back() == mStickerRuns.back())
+    if (!mStickersInitialized && !mStickerRuns.empty() && stored.runs.back() == mStickerRuns.back())
         mDeletedCameras.insert(stored.deletedCameras.begin(), stored.deletedCameras.end());
     // The clock may have been set back since. What is recorded after the arrival of a bank is newer in any case.
     const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);

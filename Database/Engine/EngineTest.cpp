@@ -1434,6 +1434,17 @@ TEST_P(Engine, DamagedStickersKeepEverythingUntilAClientHasSentThem) {
     EXPECT_TRUE(db.archiveMap.AreStickersInitialized());
 }
 
+// Earlier versions wrote such a list into each export.
+TEST_P(Engine, AListOfStickersWithoutAServerIsAnEmptyOne) {
+    db.Stop();
+    CmTestDatabase viewer(GetParam());
+    fs::copy(db.GetPath("a"), viewer.GetPath("a"), fs::copy_options::recursive);
+    WriteText(viewer.GetPath("a") + "/" + StickerFileName, "<stickers server=\"\" version=\"1\"/>");
+    viewer.Start({"a"});
+    viewer->Public_SetStickers({});
+    EXPECT_TRUE(viewer.archiveMap.AreStickersInitialized());
+}
+
 TEST_P(Engine, AStickerGoesOnLockingWhatIsHandedToAnotherTable) {
     for (const int begin : {0, 10}) db.Record("Old", "a", begin, begin + 2);
     db.Record("Gate", "b", 20, 22);
