@@ -1,6 +1,7 @@
 #include "Database/Column/Internal/ColumnRepair.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <list>
 #include <map>
 #include <set>
@@ -108,9 +109,13 @@ SmPassResult CmRepairPass::Run() {
     mInfo.SetRepairRunning();
     if (mBank.IsWritable()) mBank.CreateDirectoryIfMissing();
     std::list<NmFile::CmFile> files;
-    // Another process that splits the table deletes its empty columns.
-    if (mBank.IsWritable() || CmDatabaseStorage::DirectoryExists(mBank.GetDirectory()))
+    try {
         CmDatabaseStorage::ListFiles(mBank.GetDirectory(), files);
+    } catch (const CmError& error) {
+        // Another process that splits the table deletes its empty columns.
+        const auto* const cause = NmError::FindCause<NmError::CmSystemError>(error);
+        if (mBank.IsWritable() || cause == nullptr || cause->GetErrorCode() != ENOENT) throw;
+    }
     if (!ForEach(files, InventoryShare, [&](const NmFile::CmFile& file) { TakeInventory(file.GetName()); }))
         return SmPassResult::Cancelled;
 

@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <utility>
@@ -12,6 +13,7 @@
 #include "Testing/FailingMemory.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
+#include "Testing/OrdinaryUser.h"
 
 using namespace NmDatabase;
 using namespace NmTesting;
@@ -323,6 +325,21 @@ TEST_F(ColumnFaults, IsNotEmptyIfItCannotBeReadForAMoment) {
             EXPECT_EQ(column.ReadAll(), Numbered(0, 8));
         }
     }
+}
+
+TEST_F(ColumnFaults, IsNotEmptyIfThisUserMayNotReadIt) {
+    CmTestColumn column;
+    column.Write(Numbered(0, 8));
+    column.Restart(/*writable=*/false);
+    const std::string table = column.bank->GetDirectory().GetParentPath();
+    std::filesystem::permissions(table, std::filesystem::perms::none);
+    {
+        const CmOrdinaryUser user({});
+        EXPECT_THROW(column->Open(), CmError);
+    }
+    std::filesystem::permissions(table, std::filesystem::perms::owner_all);
+    column->Open();
+    EXPECT_EQ(column.ReadAll(), Numbered(0, 8));
 }
 
 // A network disk that is over its quota says so only when a file is closed.
