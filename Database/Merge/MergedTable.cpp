@@ -45,44 +45,13 @@ bool CmMergedTable::TrimSequenceSlice(CmTimeSlice& slice) {
     return true;
 }
 
-CmTimeStamp CmMergedTable::FindSubRecordBoundary(CmTimeStamp time) {
-    mCursor.MoveTo(mMedia, time, SmMoveMode::AtOrBefore);
+CmTimeStamp CmMergedTable::FindEndBefore(const CmTimeSlice& media, CmTimeStamp time) {
+    MoveMediaTo(media.GetBegin(), SmMoveMode::AtOrBefore);
     const std::unique_ptr<CmRecord> record = ReadMediaRecord();
     const std::vector<CmRecord>& parts = record->GetSubRecords();
     const auto firstCut = std::partition_point(parts.begin(), parts.end(),
                                                [&](const CmRecord& part) { return part.GetEndTime() < time; });
     return firstCut == parts.begin() ? time - Millisecond : std::prev(firstCut)->GetEndTime();
-}
-
-std::optional<CmTimeStamp> CmMergedTable::FindMediaEndBefore(CmTimeStamp time, const CmTimeSlice& bound) {
-    CmTimeSlice media = MoveMediaTo(time, SmMoveMode::AtOrBefore);
-    if (!media.IsValid()) return std::nullopt;
-    if (media.GetBegin() == time) {
-        if (!mCursor.MovePrevious(mMedia)) return std::nullopt;
-        media = mCursor.GetTimeSlice(mMedia);
-    } else if (media.Contains(time)) {
-        return FindSubRecordBoundary(time);
-    }
-    if (!media.Overlaps(bound)) return std::nullopt;
-    return media.GetEnd();
-}
-
-bool CmMergedTable::RaiseBeginToMedia(CmTimeStamp time, CmTimeSlice bound, CmTimeSlice& slice) {
-    CmTimeSlice media = MoveMediaTo(time, SmMoveMode::AtOrBefore);
-    if (!media.IsValid()) return false;
-    if (media.GetEnd() <= time) {
-        if (!mCursor.MoveNext(mMedia)) return false;
-        media = mCursor.GetTimeSlice(mMedia);
-    }
-    if (!media.Overlaps(bound)) return false;
-    slice.SetBegin(std::max(slice.GetBegin(), media.GetBegin()));
-    return true;
-}
-
-bool CmMergedTable::LowerEndToMedia(CmTimeStamp time, CmTimeSlice bound, CmTimeSlice& slice) {
-    const std::optional<CmTimeStamp> end = FindMediaEndBefore(time, bound);
-    if (end) slice.SetEnd(std::min(slice.GetEnd(), *end));
-    return end.has_value();
 }
 
 }  // namespace NmDatabase

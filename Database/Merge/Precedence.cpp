@@ -1,5 +1,7 @@
 #include "Database/Merge/Precedence.h"
 
+#include <algorithm>
+
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
 
@@ -12,18 +14,14 @@ namespace {
 constexpr std::size_t First = 0, Second = 1;
 constexpr auto Millisecond = NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
 
-bool Covers(const CmTimeSlice& outer, const CmTimeSlice& inner) {
-    return outer.IsValid() && outer.GetBegin() <= inner.GetBegin() && outer.GetEnd() >= inner.GetEnd();
+bool LiesPast(const CmTimeSlice& slice, CmTimeStamp time, SmMoveMode direction) {
+    return direction == Before ? LiesBefore(slice, time) : slice.IsValid() && slice.GetBegin() > time;
 }
 
-bool IsBackward(SmMoveMode mode) { return mode == Before || mode == AtOrBefore; }
-
-// Returns true if a search with this mode can find the slice.
-bool Suits(const CmTimeSlice& slice, CmTimeStamp time, SmMoveMode mode) {
-    if (!slice.IsValid()) return false;
-    if (mode == Before) return LiesBefore(slice, time);
-    if (mode == After) return slice.GetBegin() > time;
-    return mode == AtOrBefore ? slice.GetBegin() <= time : slice.GetBegin() == time || slice.GetEnd() > time;
+// Both lie past the time of a search. Anything is nearer than nothing.
+bool IsNearer(const CmTimeSlice& slice, const CmTimeSlice& other, SmMoveMode direction) {
+    if (!other.IsValid()) return true;
+    return direction == Before ? slice.GetEnd() > other.GetEnd() : slice.GetBegin() < other.GetBegin();
 }
 
 }  // namespace
@@ -57,180 +55,102 @@ SmMergedRecord CmPrecedence::Find(SmMergedColumn column, CmTimeStamp time, SmMov
 
 SmMergedRecord CmPrecedence::FindPast(SmMergedColumn column, CmTimeStamp time, SmMoveMode direction) {
     SmMergedRecord best;
-    CmTimeStamp from = time;
     for (std::size_t table = 0; table < mTables.size(); ++table) {
-        const CmTimeSlice slice = FindPastInTable(table, column, time, direction, from);
-        const bool isNearer =
-            direction == Before ? slice.GetEnd() > best.slice.GetEnd() : slice.GetBegin() < best.slice.GetBegin();
-        if (slice.IsValid() && (!best.slice.IsValid() || isNearer)) best = {table, slice};
+        const CmTimeSlice slice = column == SmMergedColumn::Media ? FindMedia(table, time, direction, best.slice)
+                                                                  : FindSequence(table, time, direction, best.slice);
+        if (slice.IsValid() && IsNearer(slice, best.slice, direction)) best = {table, slice};
     }
     return best;
 }
 
-CmTimeSlice CmPrecedence::FindPastInTable(std::size_t table, SmMergedColumn column, CmTimeStamp time,
-                                          SmMoveMode direction, CmTimeStamp& from) {
-    const bool media = column == SmMergedColumn::Media, forward = direction == After;
-    // The record at the time comes first, because clipping may leave a piece of it on the requested side.
-    SmCandidate found = FindInCursor(table, column, from, forward ? AtOrAfter : AtOrBefore);
-    if (!found[column].IsValid()) return {};
-
-    SmCandidate candidate = found;
-    CmTimeSlice& target = candidate[column];
-    CmTimeStamp resumeAt = from;
-    const auto clip = [&] {
-        media ? ClipMediaSlice(table, candidate, direction, resumeAt)
-              : ClipSequenceSlice(table, target, from, direction);
-    };
-    clip();
-    const bool endsItsSequence = !media || found.media.GetEnd() == found.sequence.GetEnd();
-    if (forward && target.Contains(from) && endsItsSequence) from = candidate.sequence.GetEnd();
-    if (Suits(target, time, direction)) return target;
-
-    const SmMoveMode mode = !forward && resumeAt != from ? AtOrBefore : direction;
-    if (mode == Before && found[column].Contains(from)) from = found.sequence.GetBegin();
-    candidate = FindInCursor(table, column, resumeAt, mode);
-    if (!target.IsValid()) return {};
-    resumeAt = from;
-    clip();
-    if (media && forward && !target.IsValid()) from = found.sequence.GetEnd();
-    return Suits(target, time, direction) ? target : CmTimeSlice();
-}
-
 // --- Searching one table ---
 
-bool CmPrecedence::IsCoveredByLaterMedia(std::size_t table, const CmTimeSlice& sequence) {
-    if (table + 1 == mTables.size()) return false;
-    const CmTimeSlice media = mTables[Second].MoveMediaTo(sequence.GetBegin(), AtOrAfter);
-    return media.Overlaps(sequence) && media.GetBegin() <= sequence.GetBegin() && sequence.GetEnd() < media.GetEnd();
-}
-
-// Trimming may move a slice past the time, so the search begins with the sequence at the time in any mode.
-CmTimeSlice CmPrecedence::FindSequenceSlice(std::size_t table, CmTimeStamp time, SmMoveMode mode) {
-    CmTimeSlice stored = mTables[table].MoveSequenceTo(time, IsBackward(mode) ? AtOrBefore : AtOrAfter);
-    while (stored.IsValid()) {
-        CmTimeSlice slice = stored;
-        if (mTables[table].TrimSequenceSlice(slice) && Suits(slice, time, mode) && !IsCoveredByLaterMedia(table, slice))
-            return slice;
-        stored = mTables[table].MoveSequenceTo(stored.GetBegin(), IsBackward(mode) ? Before : After);
+CmTimeSlice CmPrecedence::FindMedia(std::size_t table, CmTimeStamp time, SmMoveMode direction,
+                                    const CmTimeSlice& best) {
+    CmMergedTable& own = mTables[table];
+    const bool forward = direction == After;
+    // A record that contains the time may be cut, so that it ends earlier.
+    CmTimeSlice media = forward ? own.MoveMediaTo(time, After) : own.MoveMediaTo(time - Millisecond, AtOrBefore);
+    while (media.IsValid() && IsNearer(media, best, direction)) {
+        const CmTimeStamp begin = media.GetBegin();
+        const CmTimeSlice period = FindPeriodAt(begin);
+        if (period.Contains(begin) == (table == First)) {
+            const CmTimeSlice served = CutMedia(table, media, period);
+            if (LiesPast(served, time, direction)) return served;
+            media = own.MoveMediaTo(begin, direction);
+        } else if (table == Second) {
+            media = forward ? own.MoveMediaTo(period.GetEnd(), After)
+                            : own.MoveMediaTo(period.GetBegin() - Millisecond, AtOrBefore);
+        } else {
+            const CmTimeSlice next = forward ? FindPeriodAfter(begin) : period;
+            if (!next.IsValid()) return {};
+            media = forward ? own.MoveMediaTo(next.GetBegin() - Millisecond, After)
+                            : own.MoveMediaTo(next.GetEnd(), AtOrBefore);
+        }
     }
     return {};
 }
 
-CmPrecedence::SmCandidate CmPrecedence::FindMedia(std::size_t table, CmTimeStamp time, SmMoveMode mode) {
-    const bool isLast = table + 1 == mTables.size();
-    if (!isLast && !mTables[table].HasSequences()) return {};
-    SmCandidate found{mTables[table].MoveMediaTo(time, mode), {}};
-    if (!found.media.IsValid() || isLast) return found;
-
-    found.sequence = mTables[table].GetSequenceSlice();
-    mTables[table].TrimSequenceSlice(found.sequence);
-    if (IsCoveredByLaterMedia(table, found.sequence))
-        return IsBackward(mode) ? FindMedia(table, found.sequence.GetBegin(), Before)
-                                : FindMedia(table, found.sequence.GetEnd(), After);
-    // What waits for an event is in no sequence. Another process finds it nevertheless.
-    if (!found.sequence.Contains(found.media.GetBegin()))
-        found.media = IsBackward(mode) ? mTables[table].MoveMediaTo(found.sequence.GetEnd(), AtOrBefore)
-                                       : mTables[table].MoveMediaTo(found.sequence.GetBegin(), AtOrAfter);
-    return found;
-}
-
-CmPrecedence::SmCandidate CmPrecedence::FindInCursor(std::size_t table, SmMergedColumn column, CmTimeStamp time,
-                                                     SmMoveMode mode) {
-    if (column == SmMergedColumn::Media) return FindMedia(table, time, mode);
-    return {{}, FindSequenceSlice(table, time, mode)};
-}
-
-// --- Clipping ---
-
-void CmPrecedence::ClipMediaSlice(std::size_t table, SmCandidate& candidate, SmMoveMode direction,
-                                  CmTimeStamp& resumeAt) {
-    const CmTimeSlice media = candidate.media;
-    if (!media.IsValid() || mTables.size() == 1) return;
-    const auto cutAt = [&](CmTimeStamp end) {
-        candidate.media.SetEnd(end);
-        candidate.sequence.SetEnd(end);
-    };
-
-    if (table == Second) {
-        const CmTimeSlice other = FindSequenceSlice(First, media.GetEnd(), AtOrBefore);
-        if (!other.Overlaps(media)) return;
-        if (Covers(other, media)) {
-            candidate = {};
-        } else if (other.GetBegin() > media.GetBegin()) {
-            const CmTimeStamp end = mTables[table].FindSubRecordBoundary(other.GetBegin());
-            if (end < media.GetEnd()) cutAt(end);
+CmTimeSlice CmPrecedence::FindSequence(std::size_t table, CmTimeStamp time, SmMoveMode direction,
+                                       const CmTimeSlice& best) {
+    CmMergedTable& own = mTables[table];
+    const bool forward = direction == After;
+    CmTimeSlice stored = own.MoveSequenceTo(time, forward ? AtOrAfter : AtOrBefore);
+    for (; stored.IsValid() && IsNearer(stored, best, direction);
+         stored = own.MoveSequenceTo(stored.GetBegin(), direction)) {
+        CmTimeSlice whole = stored;
+        if (!own.TrimSequenceSlice(whole)) continue;
+        CmTimeStamp from =
+            forward ? std::max(time, whole.GetBegin() - Millisecond) : std::min(time, whole.GetEnd() + Millisecond);
+        for (;;) {
+            const CmTimeSlice media = FindMedia(table, from, direction, {});
+            if (!media.Overlaps(whole)) break;
+            const CmTimeSlice served = CutSequence(table, whole, media);
+            if (LiesPast(served, time, direction)) return served;
+            from =
+                forward ? std::max(served.GetEnd(), media.GetBegin()) : std::min(served.GetBegin(), media.GetBegin());
         }
-        return;
     }
-
-    const CmTimeStamp sequenceEnd = candidate.sequence.GetEnd();
-    const CmTimeSlice other = mTables[Second].MoveMediaTo(media.GetEnd(), AtOrAfter);
-    if (!other.Overlaps(media) || other.GetEnd() <= sequenceEnd) return;
-    if (other.GetBegin() > media.GetBegin()) {
-        const CmTimeStamp end = mTables[table].FindSubRecordBoundary(other.GetBegin());
-        if (end >= media.GetEnd()) return;
-        if (direction != After || end > resumeAt) return cutAt(end);
-    }
-    if (direction == Before) resumeAt = other.GetBegin() - Millisecond;
-    if (direction == After) resumeAt = sequenceEnd;
-    candidate = {};
+    return {};
 }
 
-void CmPrecedence::ClipSequenceSlice(std::size_t table, CmTimeSlice& sequence, CmTimeStamp time, SmMoveMode direction) {
-    if (!sequence.IsValid() || mTables.size() == 1) return;
-    if (table == First)
-        ClipFirstTablesSequence(sequence);
-    else
-        ClipSecondTablesSequence(sequence, time, direction);
+// --- Periods ---
+
+CmTimeSlice CmPrecedence::FindPeriod(CmTimeStamp time, SmMoveMode direction) {
+    CmMergedTable& first = mTables[First];
+    const bool forward = direction == After;
+    // Trimming may move the begin past the time, so the search starts with the sequence at the time.
+    CmTimeSlice stored = first.MoveSequenceTo(time, forward ? AtOrAfter : AtOrBefore);
+    for (; stored.IsValid(); stored = first.MoveSequenceTo(stored.GetBegin(), direction)) {
+        CmTimeSlice period = stored;
+        if (!first.TrimSequenceSlice(period)) continue;
+        const CmTimeSlice last = mTables[Second].MoveMediaTo(period.GetEnd(), AtOrAfter);
+        if (last.Contains(period.GetEnd()) && last.GetEnd() > period.GetEnd())
+            period.SetEnd(last.GetBegin() - Millisecond);
+        if (period.IsValid() && (period.GetBegin() > time) == forward) return period;
+    }
+    return {};
 }
 
-// The sequence ends before the group of the second table that outlasts it.
-void CmPrecedence::ClipFirstTablesSequence(CmTimeSlice& sequence) {
-    CmTimeSlice other = FindSequenceSlice(Second, sequence.GetEnd(), AtOrAfter);
-    if (!other.Overlaps(sequence) || other.GetEnd() <= sequence.GetEnd()) return;
-    if (!mTables[Second].RaiseBeginToMedia(sequence.GetEnd(), sequence, other)) return;
-    if (const auto end = mTables[First].FindMediaEndBefore(other.GetBegin(), sequence)) sequence.SetEnd(*end);
+CmTimeSlice CmPrecedence::CutMedia(std::size_t table, const CmTimeSlice& media, const CmTimeSlice& period) {
+    if (period.Contains(media.GetEnd())) return media;
+    const CmTimeSlice next =
+        table == First ? mTables[Second].MoveMediaTo(period.GetEnd(), After) : FindPeriodAfter(media.GetBegin());
+    if (!next.Overlaps(media)) return media;
+    return {media.GetBegin(), mTables[table].FindEndBefore(media, next.GetBegin())};
 }
 
-// The sequences of the first table may split the sequence into several pieces. One of them is kept.
-void CmPrecedence::ClipSecondTablesSequence(CmTimeSlice& sequence, CmTimeStamp time, SmMoveMode direction) {
-    const CmTimeSlice whole = sequence;
-    const SmCuts cuts = CutAroundTime(sequence, time, direction);
-    if (cuts.hidden) {
-        sequence = {};
-        return;
+CmTimeSlice CmPrecedence::CutSequence(std::size_t table, CmTimeSlice sequence, const CmTimeSlice& media) {
+    CmMergedTable& own = mTables[table];
+    const CmTimeSlice period = FindPeriodAt(media.GetBegin());
+    CmTimeStamp end = period.GetEnd();
+    if (table == Second) {
+        if (period.Overlaps(sequence)) sequence.SetBegin(own.MoveMediaTo(period.GetEnd(), After).GetBegin());
+        const CmTimeSlice next = FindPeriodAfter(media.GetBegin());
+        end = next.IsValid() ? next.GetBegin() - Millisecond : sequence.GetEnd();
     }
-    if (!cuts.end) {
-        const CmTimeSlice next = FindSequenceSlice(First, sequence.GetBegin(), After);
-        if (next.Overlaps(whole) && !mTables[Second].LowerEndToMedia(next.GetBegin(), sequence, sequence))
-            sequence = {};
-    }
-    if (!cuts.begin && sequence.IsValid()) {
-        const CmTimeSlice previous = FindSequenceSlice(First, sequence.GetEnd(), AtOrBefore);
-        if (previous.Overlaps(whole)) mTables[Second].RaiseBeginToMedia(previous.GetEnd(), whole, sequence);
-    }
-}
-
-// Cuts a sequence of the second table at the first table's sequences on either side of its point nearest to `time`.
-CmPrecedence::SmCuts CmPrecedence::CutAroundTime(CmTimeSlice& sequence, CmTimeStamp time, SmMoveMode direction) {
-    const CmTimeSlice whole = sequence;
-    const bool endsEarlier = whole.GetEnd()<time, beginsLater = whole.GetBegin()> time;
-    const CmTimeStamp anchor = endsEarlier ? whole.GetEnd() : beginsLater ? whole.GetBegin() : time;
-    CmTimeSlice previous = FindSequenceSlice(First, anchor, AtOrBefore);
-
-    SmCuts cuts;
-    cuts.hidden = Covers(previous, whole);
-    if (cuts.hidden) return cuts;
-    if (direction == Before && previous.GetBegin() == time) previous = {};
-    cuts.begin = previous.Overlaps(whole);
-    if (cuts.begin) mTables[Second].RaiseBeginToMedia(previous.GetEnd(), whole, sequence);
-    if (endsEarlier) return cuts;
-
-    const CmTimeStamp from = beginsLater ? sequence.GetBegin() : previous.IsValid() ? previous.GetEnd() : time;
-    const CmTimeSlice next = FindSequenceSlice(First, from, AtOrAfter);
-    cuts.end = next != previous && next.Overlaps(whole);
-    cuts.hidden = cuts.end && !mTables[Second].LowerEndToMedia(next.GetBegin(), whole, sequence);
-    return cuts;
+    if (end < sequence.GetEnd()) sequence.SetEnd(CutMedia(table, own.MoveMediaTo(end, AtOrBefore), period).GetEnd());
+    return sequence;
 }
 
 }  // namespace NmDatabase

@@ -1,7 +1,8 @@
 // The rules that decide which of the merged tables serves a stretch of time, and where its records are cut.
 //
-// The sequences of the first table take precedence over the second table. A group of the second table that outlasts
-// such a sequence takes precedence in turn, because its later pictures cannot be decoded without its key frame.
+// Each sequence of the first table is a period, in which that table serves the media. A record of the second table that
+// outlasts the sequence ends the period early, because its later pictures cannot be decoded without its key frame. The
+// second table serves what begins outside of all periods, until the next one begins.
 //
 // An invalid slice means "nothing". Every call moves the tables' cursors. Not thread-safe.
 #pragma once
@@ -38,39 +39,21 @@ public:
     SmMergedRecord Find(SmMergedColumn column, CmTimeStamp time, SmMoveMode mode);
 
 private:
-    // What one table offers. A search in the sequence column leaves `media` invalid, and a search in the media column
-    // of the last table leaves `sequence` invalid.
-    struct SmCandidate {
-        CmTimeSlice media, sequence;
-
-        CmTimeSlice& operator[](SmMergedColumn column) { return column == SmMergedColumn::Media ? media : sequence; }
-    };
-    struct SmCuts {
-        bool hidden = false;
-        bool begin = false;
-        bool end = false;
-    };
-
     // A direction is the mode Before or After.
     SmMergedRecord FindPast(SmMergedColumn column, CmTimeStamp time, SmMoveMode direction);
-    // The search begins at `from`, which is then moved past the stretch that this table serves itself.
-    CmTimeSlice FindPastInTable(std::size_t table, SmMergedColumn column, CmTimeStamp time, SmMoveMode direction,
-                                CmTimeStamp& from);
+    // These return what one table serves past the time. They look no farther than the best slice so far.
+    CmTimeSlice FindMedia(std::size_t table, CmTimeStamp time, SmMoveMode direction, const CmTimeSlice& best);
+    CmTimeSlice FindSequence(std::size_t table, CmTimeStamp time, SmMoveMode direction, const CmTimeSlice& best);
 
-    // These return a record of one table before clipping. They skip sequences that lie within a single media record of
-    // a later table.
-    SmCandidate FindInCursor(std::size_t table, SmMergedColumn column, CmTimeStamp time, SmMoveMode mode);
-    SmCandidate FindMedia(std::size_t table, CmTimeStamp time, SmMoveMode mode);
-    CmTimeSlice FindSequenceSlice(std::size_t table, CmTimeStamp time, SmMoveMode mode);
-    bool IsCoveredByLaterMedia(std::size_t table, const CmTimeSlice& sequence);
-
-    // These cut a candidate where another table takes precedence, and make it invalid if nothing remains. If a later
-    // table hides the media, `resumeAt` receives the time at which the search continues.
-    void ClipMediaSlice(std::size_t table, SmCandidate& candidate, SmMoveMode direction, CmTimeStamp& resumeAt);
-    void ClipSequenceSlice(std::size_t table, CmTimeSlice& sequence, CmTimeStamp time, SmMoveMode direction);
-    void ClipFirstTablesSequence(CmTimeSlice& sequence);
-    void ClipSecondTablesSequence(CmTimeSlice& sequence, CmTimeStamp time, SmMoveMode direction);
-    SmCuts CutAroundTime(CmTimeSlice& sequence, CmTimeStamp time, SmMoveMode direction);
+    // Returns the last period that begins at or before the time.
+    CmTimeSlice FindPeriodAt(CmTimeStamp time) { return FindPeriod(time, SmMoveMode::Before); }
+    // Returns the first period that begins after the time.
+    CmTimeSlice FindPeriodAfter(CmTimeStamp time) { return FindPeriod(time, SmMoveMode::After); }
+    CmTimeSlice FindPeriod(CmTimeStamp time, SmMoveMode direction);
+    // Returns the part of the record that is served. The table serves its begin.
+    CmTimeSlice CutMedia(std::size_t table, const CmTimeSlice& media, const CmTimeSlice& period);
+    // Returns the part of the sequence around the record that the table serves without interruption.
+    CmTimeSlice CutSequence(std::size_t table, CmTimeSlice sequence, const CmTimeSlice& media);
 
     std::vector<CmMergedTable> mTables;  // At most two.
 };
