@@ -320,9 +320,14 @@ std::list<std::string> CmArchiveMap::GetArchivesInTimeSlice(const std::string& l
 std::vector<SmRecordedTable> CmArchiveMap::GetRecordedTables(const std::string& liveName) const {
     const CmScopedCriticalSectionLock lock(mLock);
     std::vector<SmRecordedTable> tables;
-    for (const SmArchiveTable* const archive : FindLiveTable(liveName).timeline.GetRecorded())
-        if (const SmArchiveColumnRange* const media = archive->FindColumn(MediaColumnName))
-            tables.push_back({archive->recordingTime, media->GetRange(), media->last.GetBegin()});
+    for (const SmArchiveTable* const archive : FindLiveTable(liveName).timeline.GetRecorded()) {
+        const SmArchiveColumnRange* const media = archive->FindColumn(MediaColumnName);
+        if (media == nullptr) continue;
+        tables.push_back({archive->recordingTime, media->GetRange(), media->last.GetBegin()});
+        // Thinning may have removed the last pictures.
+        if (const SmArchiveColumnRange* const sequences = archive->FindColumn(CommitSequenceColumnName))
+            tables.back().slice.SetEnd(std::max(media->last.GetEnd(), sequences->last.GetEnd()));
+    }
     return tables;
 }
 

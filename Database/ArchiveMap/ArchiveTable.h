@@ -31,7 +31,7 @@ struct SmTablePlace {
 // A table in the order of recording.
 struct SmRecordedTable {
     NmTimeStamp::CmTimeStamp recorded;    // Its age; see CmTable::GetRecordingTime.
-    NmTimeStamp::CmTimeSlice slice;       // Its media's.
+    NmTimeStamp::CmTimeSlice slice;       // From its first picture to the end of its last sequence.
     NmTimeStamp::CmTimeStamp lastRecord;  // The start of the last one.
 };
 
