@@ -60,16 +60,15 @@ std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
     }
     emitter.Flush();
     std::string failure = emitter.GetFailure();
+    const bool isDiscarded = mStopRequested && !mKeepOnStop;
     try {
         file.Close();
+        if (!isDiscarded) file.Sync();
     } catch (const NmError::CmError& error) {
         if (failure.empty()) failure = error.GetDescription();
     }
     if (!failure.empty()) throw CmStreamError<ImStreamError::Write>(failure);
-    if (mStopRequested && !mKeepOnStop)
-        file.Delete();
-    else if (!file.Exists())
-        throw CmStreamError<ImStreamError::Write>("The file was deleted while it was written.");
+    if (isDiscarded) file.Delete();
     result = missing.release();
     return hasData ? StatusSuccess : StatusNone;
 }

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <set>
 
+#include "Primitives/File/Directory.h"
 #include "Primitives/File/FileHelpersOS.h"
 #include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/Thread.h"
@@ -64,6 +65,13 @@ CmOutputFile::CmOutputFile(const std::string& path) : mFile(path) {
 }
 
 void CmOutputFile::Close() { mStream->Close(); }
+
+void CmOutputFile::Sync() const {
+    std::error_code unknown;
+    if (std::filesystem::is_other(NmFile::SystemPath(mFile.GetPath()), unknown)) return;
+    mFile.Sync();
+    NmFile::CmDirectory(mFile.GetDirectoryPath()).Sync();
+}
 
 void CmOutputFile::Delete() {
     try {

@@ -18,8 +18,9 @@ public:
     NmFile::ImOutputFileStream* GetStream() const { return mStream.Get(); }
     // Throws NmFile::CmFileError if the system reports a failure.
     void Close();
-    // Returns false if somebody has deleted the file, which Linux allows while it is written.
-    bool Exists() const { return mFile.GetState() != NmFile::SmFileState::Missing; }
+    // Returns when the closed file is on the disk, so that a stick can be pulled out. Devices and pipes are left alone.
+    // Throws NmFile::CmFileError if a write has failed late, or if somebody has deleted the file meanwhile.
+    void Sync() const;
     // Closes and deletes the file. Throws NmFile::CmFileError if it cannot be deleted.
     void Delete();
 
