@@ -71,6 +71,7 @@ public:
     int Allocate(int file, std::uint64_t length) override { return mNext.Allocate(file, length); }
     int SetLength(int file, std::uint64_t length) override { return mNext.SetLength(file, length); }
     int Sync(int file) override { return mNext.Sync(file); }
+    int SyncFileSystem(int folder) override { return mNext.SyncFileSystem(folder); }
     int StartWriteBack(int file, std::uint64_t offset, std::uint64_t count) override {
         return mNext.StartWriteBack(file, offset, count);
     }
@@ -90,6 +91,7 @@ protected:
 class CmSkippedSyncs : public CmForwardingFiles {
 public:
     int Sync(int) override { return 0; }
+    int SyncFileSystem(int) override { return 0; }
 };
 
 // Reports the free space that the test chooses. Writes are not limited by it.
@@ -227,6 +229,7 @@ public:
         return Strikes() ? Fail() : mNext.SetLength(file, length);
     }
     int Sync(int file) override { return Strikes() ? Fail() : mNext.Sync(file); }
+    int SyncFileSystem(int folder) override { return Strikes() ? Fail() : mNext.SyncFileSystem(folder); }
     int Close(int file) override {
         const int result = mNext.Close(file);
         return Strikes() ? Fail() : result;

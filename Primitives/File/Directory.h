@@ -96,6 +96,8 @@ public:
     void Sync() const;
     // Syncs every file and directory below this one, and then this one. Links are not followed.
     void SyncTree() const;
+    // Syncs the whole file system that holds this directory. For many files, this is much faster than SyncTree.
+    void SyncFileSystem() const;
 
     // These return the bytes available to the caller on the file system that holds the path, and its total size.
     std::uint64_t GetAvailableSpace() const { return GetAvailableSpace(mPath); }

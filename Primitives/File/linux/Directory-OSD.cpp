@@ -224,6 +224,17 @@ void CmDirectory::SyncTree() const {
     }
 }
 
+void CmDirectory::SyncFileSystem() const {
+    try {
+        CmFileCalls& calls = CmFileCalls::Get();
+        const std::string path = mPath.empty() ? "." : SystemPath(mPath);
+        const CmFileHandle folder(calls.Open(AT_FDCWD, path.c_str(), O_RDONLY | O_DIRECTORY, 0));
+        if (!folder || calls.SyncFileSystem(folder.Get()) != 0) NM_THROW(CmSystemError, "FlushFileBuffers");
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error syncing the disk of '" + mPath + "'!", CmFileError::Flush, cause);
+    }
+}
+
 std::uint64_t CmDirectory::GetAvailableSpace(const std::string& path) { return Space(path, false); }
 
 std::uint64_t CmDirectory::GetTotalSpace(const std::string& path) { return Space(path, true); }

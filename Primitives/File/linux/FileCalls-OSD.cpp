@@ -62,6 +62,10 @@ int CmFileCalls::Sync(int file) {
     return Uninterrupted([&] { return ::fsync(file); });
 }
 
+int CmFileCalls::SyncFileSystem(int folder) {
+    return Uninterrupted([&] { return ::syncfs(folder); });
+}
+
 int CmFileCalls::StartWriteBack(int file, std::uint64_t offset, std::uint64_t count) {
     return ::sync_file_range(file, static_cast<off_t>(offset), static_cast<off_t>(count), SYNC_FILE_RANGE_WRITE);
 }

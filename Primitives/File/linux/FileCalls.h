@@ -38,6 +38,7 @@ public:
     virtual int Allocate(int file, std::uint64_t length);
     virtual int SetLength(int file, std::uint64_t length);
     virtual int Sync(int file);
+    virtual int SyncFileSystem(int folder);
     // Starts writing dirty pages to the disk without waiting. This makes nothing durable.
     virtual int StartWriteBack(int file, std::uint64_t offset, std::uint64_t count);
     // Always closes the descriptor. Network file systems may report a failed write only here.

@@ -25,6 +25,8 @@ public:
     virtual std::uint64_t GetSizeOfEncodedData(const ImData& data) const = 0;
     // Creates the directory if necessary. Replaces a file of the same name, unless this object wrote it.
     virtual void OutputDataToFile(ImData& data) = 0;
+    // Returns when the files are on the disk, so that a stick can be pulled out.
+    virtual void SyncOutputDirectory() const = 0;
     // Deletes the files that this object wrote, and the directories that it created if they are then empty.
     virtual void DeleteOutputDirectory() = 0;
     // Returns the description of the chain that delivers the data for the methods above. Up to the end time, it skips
@@ -40,6 +42,7 @@ std::string MakeImageFileName(std::int64_t time, const std::string& timeZone, co
 // Names the files and remembers what was created.
 class CmCodecHelperBase : public ImCodecHelper {
 public:
+    void SyncOutputDirectory() const override { mDirectory.SyncFileSystem(); }
     void DeleteOutputDirectory() override;
 
 protected:

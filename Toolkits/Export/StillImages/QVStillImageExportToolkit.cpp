@@ -28,7 +28,10 @@ std::uint32_t CmQVStillImageExportToolkit::Export(ImData*& result, std::string* 
     SmJob job = BeginJob();
     bool hasWritten = false;
     std::unique_ptr<ImData> missing;
-    WithProgress([&] { hasWritten = ExportImages(job, missing); });
+    WithProgress([&] {
+        hasWritten = ExportImages(job, missing);
+        if (hasWritten && mState != SmState::StopAndDiscard) job.codec->SyncOutputDirectory();
+    });
     result = missing.release();
     if (!hasWritten) return StatusNone;
     const SmState state = mState;

@@ -253,7 +253,8 @@ TEST_F(StillImages, ReportsWhicheverChangeOfTheDiskFails) {
             done = !CodeOf<NmFile::CmFileError>([&] { RunExport(Create(0, 40, codec)); });
             EXPECT_EQ(files.HasStruck(), !done) << codec << failAt;
             // The two directories are made first, and each of the two files is opened, written and closed.
-            EXPECT_TRUE(!done || failAt > 8);
+            // Then the disk is synced.
+            EXPECT_TRUE(!done || failAt > 9);
             const std::size_t wholeFiles = failAt <= 5 ? 0 : failAt <= 8 ? 1 : 2;
             EXPECT_EQ(ListFiles().size(), wholeFiles) << codec << failAt;
         }
