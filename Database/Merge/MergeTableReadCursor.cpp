@@ -17,7 +17,7 @@ using CmCursorError = CmClientTableReadCursorError;
 CmMergeTableReadCursor::CmMergeTableReadCursor(std::vector<ImTableReadCursor*> cursors,
                                                const std::optional<NmInterface::SmCursorPlace>& start)
     : mCursors(std::move(cursors)), mStart(start) {
-    if (mCursors.size() > 2) throw std::logic_error("Error only 2 cursors supported!");
+    if (mCursors.size() != 2) throw std::logic_error("Error only 2 cursors supported!");
 }
 
 template <class Work>

@@ -23,7 +23,7 @@ namespace NmDatabase {
 
 class CmMergeTableReadCursor final : public NmInterface::ImTableReadCursor {
 public:
-    // The cursors are in order of precedence. Throws std::logic_error for more than two. See SmRecordedSpan for
+    // The cursors are in order of precedence. Throws std::logic_error unless there are two. See SmRecordedSpan for
     // `start`.
     explicit CmMergeTableReadCursor(std::vector<ImTableReadCursor*> cursors,
                                     const std::optional<NmInterface::SmCursorPlace>& start = {});

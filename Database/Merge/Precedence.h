@@ -55,7 +55,7 @@ private:
     // Returns the part of the sequence around the record that the table serves without interruption.
     CmTimeSlice CutSequence(std::size_t table, CmTimeSlice sequence, const CmTimeSlice& media);
 
-    std::vector<CmMergedTable> mTables;  // At most two.
+    std::vector<CmMergedTable> mTables;  // Two.
 };
 
 }  // namespace NmDatabase
