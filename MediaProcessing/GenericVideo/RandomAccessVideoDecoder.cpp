@@ -188,8 +188,10 @@ std::optional<CmTimeStamp> CmRandomAccessVideoDecoder::FindTime(const CmTimeStam
 }
 
 SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& time, DxSurfacePtr& output) {
-    const std::optional<CmTimeStamp> keyTime = FindTime(time, TimeMatch::AtOrBefore, SmPictures::Keys);
+    std::optional<CmTimeStamp> keyTime = FindTime(time, TimeMatch::AtOrBefore, SmPictures::Keys);
+    mIsMixed = false;
     if (!keyTime || (mUndecodable && mUndecodable->Contains(time, *keyTime))) return SmPictureSearch::DecodingFailed;
+    bool hasReset = false;
     for (CmTimeStamp start = *keyTime;;) {
         const bool continued = BeginRun(time, *keyTime, start);
         CmTimeStamp end;
@@ -198,6 +200,14 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
         if (result == SmRunResult::Interrupted)
             NM_THROW(NmError::CmIntegrityError, "Decoding was interrupted",
                      NmError::CmIntegrityErrorCode::InvalidState);
+        if (mIsMixed && !std::exchange(hasReset, true)) {
+            mDataAccess->Reset();
+            RestartRun();
+            keyTime = FindTime(time, TimeMatch::AtOrBefore, SmPictures::Keys);
+            if (!keyTime) return SmPictureSearch::DecodingFailed;
+            start = *keyTime;
+            continue;
+        }
         // Continuing from the last request can fail because the previous group is damaged, or because the data ended
         // there and has grown since. The next attempt begins at the key picture.
         if (continued) continue;
@@ -221,7 +231,7 @@ bool CmRandomAccessVideoDecoder::BeginRun(const CmTimeStamp& time, const CmTimeS
     const bool continued = CanContinueTo(time, keyTime);
     if (!continued) {
         RestartRun();
-        mReadTime = start;
+        mReadTime = mRunKey = start;
     } else if (mEndOfData && !mIsFlushed) {  // The recording may have grown.
         mEndOfData = false;
         if (mReadTime == mFedTime) Advance();
@@ -244,7 +254,7 @@ void CmRandomAccessVideoDecoder::ExtendSeekTarget() {
 bool CmRandomAccessVideoDecoder::CanContinueTo(const CmTimeStamp& time, const CmTimeStamp& keyTime) {
     // Pictures that have come out, or were fed and are not wanted, do not come again.
     if (!mRunActive || time <= mOutputTime || (time <= mFedTime && time < mSeekTarget)) return false;
-    return keyTime <= mReadTime;
+    return keyTime == mRunKey || time < mRunKey;
 }
 
 std::optional<CmTimeStamp> CmRandomAccessVideoDecoder::FindPreviousGroup(const CmTimeStamp& keyTime) {
@@ -321,11 +331,12 @@ void CmRandomAccessVideoDecoder::Advance() {
     // Pictures whose key picture is lost would disturb those of the group before, which the decoder may still hold.
     if (next && !key) next = key = FindTime(*next, TimeMatch::After, SmPictures::Keys);
     const bool isAfterGap = next && next == key && *next - mReadTime > LongestInterval;
+    // A picture that depends on another key picture than the last one is from another recording of the same time.
+    if (next && key != mRunKey && next != key && !std::exchange(mIsMixed, true)) return EndData();
     // If the data access returned the same time again, RunTo would never end.
-    if (next && *next > mReadTime && !isAfterGap)
-        mReadTime = *next;
-    else
-        EndData();
+    if (!next || *next <= mReadTime || isAfterGap) return EndData();
+    mReadTime = *next;
+    mRunKey = *key;
 }
 
 // After this, RunTo feeds the empty packet, which flushes the decoder.

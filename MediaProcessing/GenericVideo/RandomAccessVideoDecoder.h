@@ -3,6 +3,7 @@
 // A run of decoding starts at a key picture and continues as long as requests move forward within its group of pictures
 // or from its end into the next one, so a step forward feeds one packet. Any other request starts a new run. A run ends
 // at a gap in the recording, because nothing from before it may show in a damaged picture after it.
+// It also ends where the data access goes on in another recording of the same time.
 //
 // The last few pictures are kept. While requests go backwards, a run also keeps the pictures before the requested one,
 // as many as fit into the decoder's share of the memory that all decoders have for that.
@@ -119,7 +120,9 @@ private:
     CmTimeStamp mAheadOf;
     std::optional<SmUndecodable> mUndecodable;
 
+    bool mIsMixed = false;  // The data access has mixed two recordings of the same time during the last request.
     bool mRunActive = false;
+    CmTimeStamp mRunKey;      // The key picture that the next packet depends on.
     CmTimeStamp mReadTime;    // The next packet.
     CmTimeStamp mFedTime;     // The last packet that was fed.
     CmTimeStamp mOutputTime;  // The last picture that came out.

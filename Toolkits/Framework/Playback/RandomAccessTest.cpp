@@ -262,6 +262,48 @@ TEST(RandomAccess, ARunIsContinuedWhenTheRecordingHasGrown) {
     EXPECT_LE(access.packetsRead, length + 5);
 }
 
+// Where one recording ends, the access goes on in the middle of a group of another one, which began earlier.
+TEST(RandomAccess, ARunIsNotContinuedInAnotherRecordingOfTheSameTime) {
+    struct SmTwoRecordings : CmCountingAccess {
+        SmTwoRecordings(NmToolkit::ImSourceToolkit& first, NmToolkit::ImSourceToolkit& second)
+            : CmCountingAccess(first), next(second) {}
+        bool GetVideoData(const CmTimeStamp& time, TimeMatch match, bool keys, CmGenericByteData& packet) override {
+            return (!hasEnded && CmCountingAccess::GetVideoData(time, match, keys, packet)) ||
+                   next.GetVideoData(time, match, keys, packet);
+        }
+        bool GetVideoDataTime(const CmTimeStamp& time, TimeMatch match, bool keys, CmTimeStamp& found) override {
+            if (!hasEnded && CmCountingAccess::GetVideoDataTime(time, match, keys, found)) return true;
+            hasEnded = hasEnded || match == TimeMatch::After;
+            return hasEnded && next.GetVideoDataTime(time, match, keys, found);
+        }
+        CmCountingAccess next;
+        bool hasEnded = false;
+    };
+    constexpr std::size_t length = 20, later = 5;
+    const CmClip first = MakeVideoClip({.pictures = length, .groupLength = length}),
+                 second = MakeVideoClip({.pictures = 2 * length,
+                                         .groupLength = 2 * length,
+                                         .beginTime = TimeOfPicture(later),
+                                         .source = "testsrc"});
+    NmTesting::CmSourceScript scripts[2];
+    scripts[0].AddRecords(first);
+    scripts[1].AddRecords(second);
+    const auto source = scripts[0].CreateSource(), other = scripts[1].CreateSource();
+    source->ConnectSimple(60'000);
+    other->ConnectSimple(60'000);
+    SmTwoRecordings access(*source, *other);
+    CmRandomAccessVideoDecoder decoder;
+    decoder.SetDataAccess(&access);
+    CmRecorder inOrder[2];
+    inOrder[0].DecodeAll(first);
+    inOrder[1].DecodeAll(second);
+    for (std::size_t i = 0; i < 2 * length; ++i) {
+        SCOPED_TRACE(i);
+        const CmImage& expected = i < length ? inOrder[0].images.at(i) : inOrder[1].images.at(i - later);
+        ExpectSamePictures({decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::AtOrAfter)}, {expected});
+    }
+}
+
 TEST(RandomAccess, FindsParameterSetsThatWereSentOnce) {
     constexpr std::int64_t length = 300;
     for (const std::uint32_t codec : {Codec::H264, Codec::H265, Codec::MPEG4}) {
