@@ -254,6 +254,19 @@ TEST_F(CmClientTest, ACursorOverTwoTablesKeepsThePlaceOfADeletedRecording) {
     }
 }
 
+TEST_F(CmClientTest, ACursorOverTwoTablesLeavesADeletedRecordingForTheNextOne) {
+    Record("Gate", {{{10'000}, {11'000}, {12'000}}, {{10'500}, {11'500}}, {{20'000}}});
+    Create("Yard");
+    const auto cursor = connection->OpenTableReadCursor({"Gate", "Yard"}, SmArchives::Include);
+    const CmColumnId column = cursor->GetColumnId(MediaColumnName);
+    ASSERT_TRUE(cursor->MoveFirst(column) && cursor->MoveNext(column));
+    for (const std::string& table : connection->GetSession().ListTableNames(bank, SmArchives::Include))
+        if (Read({table}, SmArchives::Exclude).starts_with("10000-"))
+            connection->DeleteTable(table, SmSelectTables::Table);
+    ASSERT_TRUE(cursor->MoveNext(column));
+    EXPECT_EQ(cursor->GetTimeSlice(column), Slice(10'500, 10'500));
+}
+
 TEST_F(CmClientTest, ACursorOverTwoTablesFindsWhatIsRecordedWhileItIsOpen) {
     for (unsigned seed = 0; seed < 50; ++seed) {
         std::mt19937 random(seed);

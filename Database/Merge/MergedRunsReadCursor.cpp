@@ -16,11 +16,15 @@ CmTimeSpan GetDistance(const CmTimeSlice& slice, CmTimeStamp time) {
     return time < slice.GetBegin() ? slice.GetBegin() - time : time - slice.GetEnd();
 }
 
-// A table that was deleted under the cursor keeps its place, as if it still had the current record.
-void AddIfDeleted(std::vector<SmRecordedTable>& tables, const SmCursorPlace& place) {
+// A table that was deleted under the cursor keeps its place. A cursor that replaces another one knows only the current
+// record of it.
+void AddIfDeleted(std::vector<SmRecordedTable>& tables, const std::vector<SmRecordedTable>& former,
+                  const SmCursorPlace& place) {
     const auto next = std::ranges::lower_bound(tables, place.age, {}, &SmRecordedTable::recorded);
-    if (next == tables.end() || next->recorded != place.age)
-        tables.insert(next, {place.age, {place.time, place.time}, place.time});
+    if (next != tables.end() && next->recorded == place.age) return;
+    const auto known = std::ranges::find(former, place.age, &SmRecordedTable::recorded);
+    const CmTimeSlice current(place.time, place.time);
+    tables.insert(next, {place.age, known != former.end() ? current.Unite(known->slice) : current, place.time});
 }
 
 }  // namespace
@@ -37,9 +41,11 @@ void CmMergedRunsReadCursor::UpdateRuns(const SmCursorPlace& place) {
     std::optional<CmTables> tables = mFind(mSearchedAt);
     if (!tables) return;
     const bool isSomewhere = place.age != CmTimeStamp() && !tables->empty();
-    if (isSomewhere) AddIfDeleted((*tables)[place.liveTable], place);
+    mTables.resize(tables->size());
+    if (isSomewhere) AddIfDeleted((*tables)[place.liveTable], mTables[place.liveTable], place);
+    mTables = std::move(*tables);
     const SmMergedRun former = std::move(mRuns[mRun]);
-    mRuns = FindMergedRuns(*tables, mSearchedAt);
+    mRuns = FindMergedRuns(mTables, mSearchedAt);
     if (mRuns.empty()) mRuns.emplace_back();
     mRun = 0;
     while (isSomewhere && !mRuns[mRun].recorded[place.liveTable].only.contains(place.age)) ++mRun;

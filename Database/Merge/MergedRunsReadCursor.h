@@ -63,6 +63,7 @@ private:
 
     const CmFind mFind;
     const CmOpen mOpen;
+    CmTables mTables;
     std::vector<SmMergedRun> mRuns;  // In playing order. Never empty.
     CmTimeStamp mSearchedAt;
     std::size_t mRun = 0;
