@@ -229,6 +229,7 @@ void CmDirectory::SyncFileSystem() const {
         CmFileCalls& calls = CmFileCalls::Get();
         const std::string path = mPath.empty() ? "." : SystemPath(mPath);
         const CmFileHandle folder(calls.Open(AT_FDCWD, path.c_str(), O_RDONLY | O_DIRECTORY, 0));
+        if (!folder && errno == EACCES) return;  // As for Sync.
         if (!folder || calls.SyncFileSystem(folder.Get()) != 0) NM_THROW(CmSystemError, "FlushFileBuffers");
     } catch (const CmError& cause) {
         NM_THROW(CmFileError, "Error syncing the disk of '" + mPath + "'!", CmFileError::Flush, cause);

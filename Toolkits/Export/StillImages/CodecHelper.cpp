@@ -61,6 +61,16 @@ void CmCodecHelperBase::WriteFile(std::int64_t time, const std::function<void(co
     }
 }
 
+void CmCodecHelperBase::SyncOutputDirectory() const {
+    // Syncing the file system also waits for what others have written, but takes less time than syncing many files.
+    constexpr std::size_t mostSingleSyncs = 100;
+    if (mWritten.size() > mostSingleSyncs) return mDirectory.SyncFileSystem();
+    for (const auto& [time, files] : mWritten)
+        for (int number = 1; number <= files; ++number)
+            if (const CmFile file = GetFile(time, number); file.GetState() == SmFileState::File) file.Sync();
+    mDirectory.Sync();
+}
+
 void CmCodecHelperBase::DeleteOutputDirectory() {
     for (const auto& [time, files] : std::exchange(mWritten, {}))
         for (int number = 1; number <= files; ++number)

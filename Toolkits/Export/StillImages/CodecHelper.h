@@ -42,7 +42,7 @@ std::string MakeImageFileName(std::int64_t time, const std::string& timeZone, co
 // Names the files and remembers what was created.
 class CmCodecHelperBase : public ImCodecHelper {
 public:
-    void SyncOutputDirectory() const override { mDirectory.SyncFileSystem(); }
+    void SyncOutputDirectory() const override;
     void DeleteOutputDirectory() override;
 
 protected:
