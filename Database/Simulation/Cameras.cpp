@@ -183,8 +183,10 @@ void CommitEvent(CmSite& site) {
         site.Ask([&] { site.database->Public_CommitRecordsOfTable(camera.recorder->GetTable(), from); });
     for (SmExpectedRecord& record : camera.expected.records) {
         if (record.fate != SmFate::Waiting) continue;
-        const bool isKept = isCommitted && record.time.GetBegin() >= from;
-        record.fate = camera.preBuffer == "disabled" ? SmFate::Deleted : isKept ? SmFate::Kept : SmFate::Unknown;
+        const SmFate stored = record.time.GetBegin() >= from ? SmFate::Kept : SmFate::Unknown;
+        // If the disk has refused the event, a repair can still find its records.
+        const SmFate fate = isCommitted ? stored : SmFate::Unneeded;
+        record.fate = camera.preBuffer == "disabled" ? SmFate::Deleted : fate;
         record.hasMotion = record.hasMotion && isCommitted;
     }
     camera.isIdle = camera.isWaiting = false;

@@ -238,8 +238,10 @@ void RestoreDisk(CmSite& site) {
     for (SmCamera& camera : site.cameras) {
         camera.expected.DoubtOldRecords(site.now);
         std::vector<SmExpectedRecord>& records = camera.expected.records;
+        // If the camera was renamed since, only the catalogue knows whose they are, and it can be lost, too.
+        const SmFate fate = restored.contains(camera.name) ? SmFate::Unknown : SmFate::Unneeded;
         for (const std::size_t number : lost[camera.name])
-            if (!restored[camera.name].contains(number)) records[number].fate = SmFate::Unknown;
+            if (!restored[camera.name].contains(number)) records[number].fate = fate;
         for (const std::size_t number : restored[camera.name]) {
             if (records[number].fate == SmFate::Deleted) records[number].fate = SmFate::Unknown;
             // Archiving may have moved it to another disk since.

@@ -191,9 +191,13 @@ std::vector<CmTimeSlice> PlayRecordedPeriods(const CmSite& site, const SmCamera&
         });
 }
 
-// The other camera's periods may hide what it has recorded at the same time.
-void CompareFilledGaps(const CmSite& site, const SmCamera& camera, const std::vector<std::string>& played,
-                       const std::vector<CmTimeSlice>& others) {
+// What the other camera plays may hide what was recorded at the same time.
+void CompareFilledGaps(const CmSite& site, const SmCamera& camera, const SmCamera& other,
+                       const std::vector<std::string>& played) {
+    std::vector<CmTimeSlice> others = PlayRecordedPeriods(site, other);
+    for (const std::string& picture : played)
+        if (picture.find(other.label) != std::string::npos)
+            others.push_back(other.expected.records[Identify(other, picture)].time);
     std::vector<int> counts(camera.expected.records.size());
     for (const std::string& picture : played)
         if (picture.find(camera.label) != std::string::npos) ++counts[Identify(camera, picture)];
@@ -208,10 +212,22 @@ void CompareFilledGaps(const CmSite& site, const SmCamera& camera, const std::ve
     }
 }
 
+// Another process also plays what waits for an event on the disk. If the camera's clock was set back, it lies before
+// what the same table has recorded, and confuses the order.
+bool WaitsInThePast(const SmCamera& camera) {
+    const std::vector<SmExpectedRecord>& records = camera.expected.records;
+    const SmExpectedRecord& last = records.back();
+    return last.fate == SmFate::Waiting &&
+           std::any_of(records.begin(), records.end(),
+                       [&](const SmExpectedRecord& each) { return last.time.GetBegin() < each.time.GetBegin(); });
+}
+
 // Each camera fills the gaps of the other one.
 void PlayTwoAsOne(CmSite& site) {
     const SmCamera &first = site.DrawCamera(), &second = site.DrawCamera();
-    if (&first == &second || !site.AreDisksWell()) return;
+    // A picture that was sent again can be missing forward after it was thinned.
+    if (&first == &second || first.expected.isThinned || !site.AreDisksWell()) return;
+    if (WaitsInThePast(first) || WaitsInThePast(second)) return;
     site.Note(first.name + " and " + second.name);
     site.Ask([&] {
         site.database.RunRepairs();
@@ -220,8 +236,8 @@ void PlayTwoAsOne(CmSite& site) {
             const ImMediaData& picture = *NmTesting::ElementsOf(item).front();
             return std::string(picture.GetDataPointer(), picture.GetDataPointer() + picture.GetDataSize());
         });
-        CompareFilledGaps(site, first, played, PlayRecordedPeriods(site, second));
-        CompareFilledGaps(site, second, played, PlayRecordedPeriods(site, first));
+        CompareFilledGaps(site, first, second, played);
+        CompareFilledGaps(site, second, first, played);
     });
 }
 
