@@ -92,23 +92,27 @@ void SetClock(CmSite& site) {
     site.Note(camera.name + " is wrong by " + std::to_string(camera.clockError.GetSeconds()) + " s");
 }
 
-// Somebody corrects the server's clock within minutes. Then only its own time tells when a record had arrived, so a
-// camera whose clock is ahead too would be kept for longer.
+// Somebody corrects the server's clock within minutes, perhaps twice. Then only its own time tells when a record had
+// arrived, so a camera whose clock is ahead too would be kept for longer.
 void SetServerClockAhead(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
     if (camera.clockError > CmTimeSpan()) return;
-    const CmTimeStamp right = site.now, begin = right + camera.clockError;
-    site.now += Hour * (3 + site.Draw(1000));
-    if (site.Draw(2) == 0) site.RestartServer();  // That is when a clock is wrong most often.
-    site.Ask([&] {
-        if (Exists(site, camera.name)) site.database.Split(camera.name);
-    });
-    Record(site, camera, {begin, begin + CmTimeSpan::FromMinutes(1)});
-    site.Ask([&] {
-        site.database->CheckDiskUsage();
-        site.database.RunTasks();
-    });
-    site.now = right;
+    const CmTimeStamp right = site.now, wrong = right + Hour * (3 + site.Draw(1000));
+    CmTimeStamp begin = right + camera.clockError;
+    for (int starts = 1 + site.Draw(2); starts > 0; --starts) {
+        site.now = wrong;
+        if (site.Draw(2) == 0) site.RestartServer();  // That is when a clock is wrong most often.
+        site.Ask([&] {
+            if (Exists(site, camera.name)) site.database.Split(camera.name);
+        });
+        const CmTimeStamp end = begin + CmTimeSpan::FromMinutes(1);
+        Record(site, camera, {std::exchange(begin, end), end});
+        site.Ask([&] {
+            site.database->CheckDiskUsage();
+            site.database.RunTasks();
+        });
+        site.now = right;
+    }
     for (SmExpectedRecord& record : camera.expected.records) record.arrival = std::min(record.arrival, right);
     site.Note(camera.name);
 }
@@ -207,6 +211,21 @@ void MoveCamera(CmSite& site) {
     site.Note(camera.name);
 }
 
+// Before a disk is replaced, its recordings move to another one.
+void EmptyDisk(CmSite& site) {
+    if (!site.AreDisksWell()) return;
+    const auto number = static_cast<std::size_t>(site.Draw(2));
+    const SmDisk &disk = site.disks.all[number], &other = site.disks.all[1 - number];
+    for (SmCamera& camera : site.cameras) CloseRecorder(site, camera);
+    site.Ask([&] {
+        site.database.RunRepairs();
+        site.database->Public_MoveAllTablesToOtherBank(site.GetPath(disk), site.GetPath(other));
+        site.database.RunTasks();
+    });
+    site.AskUntilDone([&] { site.SetLimits(disk); });
+    site.Note(disk.bank);
+}
+
 void RenameCamera(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
     if (!site.AreDisksWell() || !camera.expected.stickers.empty()) return;
@@ -246,6 +265,7 @@ std::vector<SmEvent> GetCameraEvents() {
         {"A camera waits for an event", 5, WaitForEvent},
         {"An event is recorded", 5, CommitEvent},
         {"A camera moves to another disk", 1, MoveCamera},
+        {"A disk is emptied", 1, EmptyDisk},
         {"A camera is renamed", 1, RenameCamera},
         {"A camera's recordings are encrypted", 1, EncryptCamera},
     };

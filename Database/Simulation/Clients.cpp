@@ -127,6 +127,17 @@ void Search(CmSite& site, const SmCamera& camera, CmTable& table) {
     }
 }
 
+// A viewer's time line shows a recording wherever there is a picture.
+void CompareTimeLine(CmSite& site, const SmCamera& camera, const std::vector<int>& played, CmTable& table) {
+    std::vector<CmTimeSlice> ranges;
+    site.database->Public_GetTimeRangesOfColumn(table, MediaColumnName, SmRangeSource::Columns, ranges);
+    for (const int number : played) {
+        const CmTimeStamp time = camera.expected.records[static_cast<std::size_t>(number)].time.GetBegin();
+        if (std::none_of(ranges.begin(), ranges.end(), [&](const CmTimeSlice& each) { return each.Contains(time); }))
+            Complain(camera, "has record " + std::to_string(number) + " beside its time line");
+    }
+}
+
 // --- Events ---
 
 void Connect(CmSite& site, SmCamera& camera) {
@@ -249,6 +260,7 @@ void Compare(CmSite& site, SmCamera& camera) {
     CompareMotion(camera, played, *cursor);
     site.database->Public_CloseTableReadCursor(*table, cursor);
     Search(site, camera, *table);
+    CompareTimeLine(site, camera, played, *table);
     site.database->Public_CloseTable(table);
 }
 

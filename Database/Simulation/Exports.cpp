@@ -144,10 +144,17 @@ void ExportSpan(CmSite& site) {
 
     const std::string source = DescribeSource(site, "<table><name>" + camera.name + "</name>");
     std::vector<int> exported;
-    const auto splitTable = [&] { (void)NmError::Attempt([&] { site.database.Split(camera.name); }); };
+    const bool isArchived = site.Draw(2) == 0;
+    const auto goOn = [&] {
+        (void)NmError::Attempt([&] {
+            if (!isArchived) return (void)site.database.Split(camera.name);
+            site.database->CheckDiskUsage();
+            site.database.RunTasks();
+        });
+    };
     const bool isDone = site.Ask([&] {
         try {
-            const CmInterruptedReads recorder(site.Draw(1000), splitTable);
+            const CmInterruptedReads server(site.Draw(1000), goOn);
             exported = ExportAndPlay(site, camera, source, span);
         } catch (const NmError::CmError&) {
             // Until they are repaired, tables of two banks can have the same name. Until its recorder comes back, a
