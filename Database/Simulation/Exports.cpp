@@ -219,22 +219,20 @@ void CompareFilledGaps(const CmSite& site, const SmCamera& camera, const SmCamer
     }
 }
 
-// Another process also plays what waits for an event on the disk. If the camera's clock was set back, it lies before
-// what the same table has recorded, and confuses the order.
-bool WaitsInThePast(const SmCamera& camera) {
+// Returns false if its clock was set back, or if it has sent pictures again.
+bool HasRecordedInOrder(const SmCamera& camera) {
     const std::vector<SmExpectedRecord>& records = camera.expected.records;
-    const SmExpectedRecord& last = records.back();
-    return last.fate == SmFate::Waiting &&
-           std::any_of(records.begin(), records.end(),
-                       [&](const SmExpectedRecord& each) { return last.time.GetBegin() < each.time.GetBegin(); });
+    return std::is_sorted(records.begin(), records.end(), [](const SmExpectedRecord& a, const SmExpectedRecord& b) {
+        return a.time.GetBegin() < b.time.GetBegin();
+    });
 }
 
-// Each camera fills the gaps of the other one.
+// Each camera fills the gaps of the other one. Where times repeat, the order of two cameras isn't always the same
+// backward.
 void PlayTwoAsOne(CmSite& site) {
     const SmCamera &first = site.DrawCamera(), &second = site.DrawCamera();
-    // A picture that was sent again can be missing forward after it was thinned.
-    if (&first == &second || first.expected.isThinned || !site.AreDisksWell()) return;
-    if (WaitsInThePast(first) || WaitsInThePast(second)) return;
+    if (&first == &second || !site.AreDisksWell()) return;
+    if (!HasRecordedInOrder(first) || !HasRecordedInOrder(second)) return;
     site.Note(first.name + " and " + second.name);
     site.Ask([&] {
         site.database.RunRepairs();
