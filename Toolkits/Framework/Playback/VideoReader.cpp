@@ -32,6 +32,14 @@ constexpr std::int64_t LongestWalk = 10'000;
 // A source that has nothing at its positions would otherwise be searched forever.
 constexpr int MostEmptyPositions = 1000;
 
+std::optional<std::int64_t> GetNamedKeyTime(const ImMediaData& picture) {
+    const std::int64_t time =
+        CmGenericVideoStreamDataPacket(picture.GetDataPointer(), picture.GetDataSize(), SmAttach::OneThread)
+            .GetBeginTimeStamp()
+            .GetAsMilliseconds();
+    return time != 0 && time < picture.GetBeginTimeStamp() ? std::optional(time) : std::nullopt;
+}
+
 SmParameterSets ReadSetsOf(const ImMediaData& picture) {
     const CmGenericVideoStreamDataPacket packet(picture.GetDataPointer(), picture.GetDataSize(), SmAttach::OneThread);
     return ReadParameterSets(packet.GetCodec(), {picture.GetMediaBodyPointer(), picture.GetMediaBodySize()});
@@ -92,12 +100,8 @@ void CmVideoReader::SmEntry::SetRecord(CmRecord video) {
         pictures.push_back({item->GetBeginTimeStamp(), IsKeyFrame(*item), item});
         size += item->GetDataSize() + sizeof(SmPicture);
     }
-    const ImData& first = *items.front();
-    const std::int64_t named =
-        CmGenericVideoStreamDataPacket(first.GetDataPointer(), first.GetDataSize(), SmAttach::OneThread)
-            .GetBeginTimeStamp()
-            .GetAsMilliseconds();
-    if (named != 0 && named < begin) namedKeyTime = named;
+    namedKeyTime = GetNamedKeyTime(*items.front());
+    lastNamedKeyTime = GetNamedKeyTime(*items.back());
 }
 
 bool CmVideoReader::SmEntry::MayPrecede(const SmEntry& later) const {
@@ -241,13 +245,23 @@ void CmVideoReader::LinkNext(SmEntry& entry, SmEntry& next) {
     entry.ExtendTo(entry.lastSeen, next.begin - 1);
     const SmPicture* const key = entry.FindAtOrBefore(entry.end, SmPictures::Keys);
     if (next.isKeyTimeKnown || !entry.record || (key == nullptr && !entry.isKeyTimeKnown)) return;
-    next.isKeyTimeKnown = true;
-    if (!next.IsSeparatedFrom(entry)) next.keyTime = key != nullptr ? key->time : entry.keyTime;
+    if (!AreSeparated(entry, next)) next.SetKeyTime(key != nullptr ? key->time : entry.keyTime);
 }
 
 CmVideoReader::CmEntry CmVideoReader::FindContinued(const SmEntry& entry) {
     const CmEntry earlier = entry.ContinuesGroup() ? FindEntry(entry.begin - 1) : nullptr;
-    return earlier && earlier->record && !entry.IsSeparatedFrom(*earlier) ? earlier : nullptr;
+    return earlier && earlier->record && !AreSeparated(*earlier, entry) ? earlier : nullptr;
+}
+
+bool CmVideoReader::AreSeparated(const SmEntry& earlier, const SmEntry& later) {
+    if (!later.namedKeyTime || later.namedKeyTime == earlier.lastNamedKeyTime) return false;
+    return *later.namedKeyTime > earlier.end || (earlier.lastNamedKeyTime && IsKeyFrameAt(*earlier.lastNamedKeyTime));
+}
+
+bool CmVideoReader::IsKeyFrameAt(std::int64_t time) {
+    const CmEntry entry = FindEntry(time);
+    const SmPicture* const key = entry ? entry->FindAtOrBefore(time, SmPictures::Keys) : nullptr;
+    return key != nullptr && key->time == time;
 }
 
 CmVideoReader::CmRecord CmVideoReader::FindRecordAtOrBefore(std::int64_t time) {
@@ -306,14 +320,12 @@ std::optional<std::int64_t> CmVideoReader::FindKeyTime(const CmEntry& entry) {
     if (entry->isKeyTimeKnown) return entry->keyTime;
     const std::uint64_t passedRecords = CountPassedRecords();
     std::int64_t first = entry->begin;  // The first record that depends on the same key frame.
-    const CmEntry named = entry->namedKeyTime ? FindEntry(*entry->namedKeyTime) : nullptr;
-    const SmPicture* key = named ? named->FindAtOrBefore(*entry->namedKeyTime, SmPictures::Keys) : nullptr;
     std::optional<std::int64_t> keyTime;
-    if (key != nullptr && key->time == entry->namedKeyTime) {
-        keyTime = key->time;
+    if (entry->namedKeyTime && IsKeyFrameAt(*entry->namedKeyTime)) {
+        keyTime = entry->namedKeyTime;
     } else {
         for (CmEntry earlier = FindContinued(*entry); earlier; earlier = FindContinued(*earlier)) {
-            key = earlier->FindAtOrBefore(earlier->end, SmPictures::Keys);
+            const SmPicture* const key = earlier->FindAtOrBefore(earlier->end, SmPictures::Keys);
             keyTime = key != nullptr ? key->time : earlier->keyTime;
             if (key != nullptr || earlier->isKeyTimeKnown) break;
             first = earlier->begin;

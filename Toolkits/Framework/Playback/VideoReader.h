@@ -82,8 +82,6 @@ private:
         CmBytes FindParameterSets(std::int64_t time) const;
         // Returns false if they are from two recordings of the same time. The later one may be this one, read again.
         bool MayPrecede(const SmEntry& later) const;
-        // Returns whether the key frame of this record would lie between the two, so that it is lost.
-        bool IsSeparatedFrom(const SmEntry& earlier) const { return namedKeyTime && *namedKeyTime > earlier.end; }
         void SetKeyTime(std::optional<std::int64_t> time) {
             keyTime = time;
             isKeyTimeKnown = true;
@@ -99,6 +97,8 @@ private:
         // The key frame that the first picture depends on, if it is in an earlier record: as the picture names it,
         // which cameras get wrong, and as it was found. It is absent if it is lost.
         std::optional<std::int64_t> namedKeyTime = {}, keyTime = {};
+        // The same for the last picture, as it names it.
+        std::optional<std::int64_t> lastNamedKeyTime = {};
         bool isKeyTimeKnown = false;
     };
     using CmEntry = std::shared_ptr<SmEntry>;
@@ -124,9 +124,13 @@ private:
     CmEntry ReadEntryAfter(std::int64_t time);
     // Returns the entry with the next record of video, or null. It may give up after `end`.
     CmEntry FindNext(const CmEntry& entry, std::int64_t end = std::numeric_limits<std::int64_t>::max());
-    static void LinkNext(SmEntry& entry, SmEntry& next);
+    void LinkNext(SmEntry& entry, SmEntry& next);
     // Returns the entry whose group of pictures continues in this one, or null.
     CmEntry FindContinued(const SmEntry& entry);
+    // Returns whether the key frame of the later record is lost. It would lie between the two, or it is in a table that
+    // was recorded beside this one.
+    bool AreSeparated(const SmEntry& earlier, const SmEntry& later);
+    bool IsKeyFrameAt(std::int64_t time);
 
     std::optional<std::int64_t> FindTime(std::int64_t time, TimeMatch match, SmPictures wanted);
     std::optional<std::int64_t> FindAtOrBefore(std::int64_t time, SmPictures wanted);

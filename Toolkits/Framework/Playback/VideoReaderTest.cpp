@@ -46,7 +46,8 @@ TEST(VideoReader, FindsTheFrameForEveryTimeAndMatch) {
 }
 
 // A recording has one letter for each packet, 100 ms apart, and a bar between its records: K for a key frame, X for one
-// that is lost, p for any other picture, and m for metadata. Each picture names the time of its key frame.
+// that is lost, p for any other picture, and m for metadata. Each picture names the time of its key frame. An o is from
+// a second recorder, whose key frame lies in the time of the first one.
 struct SmKeyCase {
     const char* name;
     const char* recording;
@@ -69,9 +70,9 @@ TEST_P(CmKeySearch, GoesBackToTheKeyFrameOfTheGroup) {
         }
         time += 100;
         if (each == 'K' || each == 'X') keyTime = time;
-        const std::int64_t namedTime = each == 'K' ? time : keyTime + GetParam().errorOfNamedTime;
+        const std::int64_t namedTime = each == 'K' ? time : keyTime + (each == 'o' ? 150 : GetParam().errorOfNamedTime);
         if (each == 'm') record.push_back(NmTesting::MakeMetadataPacket("<a/>", time));
-        if (each == 'K' || each == 'p') {
+        if (each == 'K' || each == 'p' || each == 'o') {
             record.push_back(NmTesting::MakeVideoPacket(SmVideoCodec::H264, payload, time, namedTime));
             pictures.push_back(time);
         }
@@ -102,6 +103,7 @@ INSTANTIATE_TEST_SUITE_P(, CmKeySearch,
                                          SmKeyCase{"CamerasNameWrongTimes", "Kp|m|pp|p|Kp|p", 50, "11111777"},
                                          SmKeyCase{"SeveralKeyFramesInARecord", "KKpK|pK|p", 0, "1224466"},
                                          SmKeyCase{"TheKeyFrameIsLost", "Kp|X|pp|p|Kp", 0, "11---77"},
+                                         SmKeyCase{"AnotherRecorderGoesOn", "Kp|pp|oo|m|o|Kp", 0, "1111---99"},
                                          SmKeyCase{"TheRecordingBeginsInAGroup", "pp|m|p|Kp", 0, "---55"}),
                          [](const auto& info) { return std::string(info.param.name); });
 
