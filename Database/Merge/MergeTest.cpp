@@ -177,6 +177,21 @@ TEST(MergeCursor, PicturesThatWaitForAnEventHideNothing) {
     }
 }
 
+// A table plays last what was recorded last, even if its clock had been set back.
+TEST(MergeCursor, GoesByTimeInWhateverOrderATableIsPlayed) {
+    struct SmReversed : CmMemoryCursor {
+        using CmMemoryCursor::CmMemoryCursor;
+        bool MoveFirst(CmColumnId column) override { return CmMemoryCursor::MoveLast(column); }
+        bool MoveLast(CmColumnId column) override { return CmMemoryCursor::MoveFirst(column); }
+    };
+    SmReversed first(CmTimeLine{{{1000}}, {{5000}}});
+    CmMemoryCursor second(CmTimeLine{{{3000}}});
+    CmMergeTableReadCursor merged{{&first, &second}};
+    for (const SmMoveMode direction : {After, Before})
+        EXPECT_EQ(Describe(Walk(merged, merged.GetColumnId(MediaColumnName), direction)),
+                  "1000-1000 3000-3000 5000-5000");
+}
+
 TEST(MergeCursor, TakesTheLaterTableAtEqualDistance) {
     SmPair pair({{Group(1000, 1080)}}, {{Group(1200, 1280)}});
     ASSERT_TRUE(pair.merged.MoveTo(pair.media, CmTimeStamp(1140), Nearest));

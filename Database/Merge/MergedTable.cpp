@@ -13,16 +13,6 @@ CmTimeSlice CmMergedTable::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveMod
     return mCursor.MoveTo(column, time, mode) ? mCursor.GetTimeSlice(column) : CmTimeSlice();
 }
 
-CmTimeSlice CmMergedTable::MoveFirst(SmMergedColumn column) {
-    const CmColumnId id = column == SmMergedColumn::Media ? mMedia : mSequence;
-    return mCursor.MoveFirst(id) ? mCursor.GetTimeSlice(id) : CmTimeSlice();
-}
-
-CmTimeSlice CmMergedTable::MoveLast(SmMergedColumn column) {
-    const CmColumnId id = column == SmMergedColumn::Media ? mMedia : mSequence;
-    return mCursor.MoveLast(id) ? mCursor.GetTimeSlice(id) : CmTimeSlice();
-}
-
 std::unique_ptr<CmRecord> CmMergedTable::ReadMediaRecord() {
     SmRecordRequest request;
     mCursor.GetRecords({&mMedia, 1}, {&request, 1});

@@ -22,9 +22,6 @@ public:
 
     CmTimeSlice MoveMediaTo(CmTimeStamp time, SmMoveMode mode) { return MoveTo(mMedia, time, mode); }
     CmTimeSlice MoveSequenceTo(CmTimeStamp time, SmMoveMode mode) { return MoveTo(mSequence, time, mode); }
-    // These return the first and the last stored record of a column.
-    CmTimeSlice MoveFirst(SmMergedColumn column);
-    CmTimeSlice MoveLast(SmMergedColumn column);
     // Reads the media record at the cursor's position. Throws NmError::CmError if it was deleted in the meantime.
     std::unique_ptr<CmRecord> ReadMediaRecord();
 

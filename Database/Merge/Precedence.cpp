@@ -29,15 +29,11 @@ bool IsNearer(const CmTimeSlice& slice, const CmTimeSlice& other, SmMoveMode dir
 // --- Searching the merged time line ---
 
 SmMergedRecord CmPrecedence::FindFirst(SmMergedColumn column) {
-    CmTimeSlice first;
-    for (CmMergedTable& table : mTables) first = first.Unite(table.MoveFirst(column));
-    return first.IsValid() ? FindPast(column, first.GetBegin() - Millisecond, After) : SmMergedRecord();
+    return FindPast(column, CmTimeStamp(NmTimeStamp::SmStampKind::Minimum), After);
 }
 
 SmMergedRecord CmPrecedence::FindLast(SmMergedColumn column) {
-    CmTimeSlice last;
-    for (CmMergedTable& table : mTables) last = last.Unite(table.MoveLast(column));
-    return last.IsValid() ? FindPast(column, last.GetEnd() + Millisecond, Before) : SmMergedRecord();
+    return FindPast(column, CmTimeStamp(NmTimeStamp::SmStampKind::Maximum), Before);
 }
 
 // The other modes choose between the record before the time and its successor, so they always agree with a walk.
