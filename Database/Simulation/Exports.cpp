@@ -219,20 +219,22 @@ void CompareFilledGaps(const CmSite& site, const SmCamera& camera, const SmCamer
     }
 }
 
-// Returns false if its clock was set back, or if it has sent pictures again.
-bool HasRecordedInOrder(const SmCamera& camera) {
+// Another process also plays what waits for an event on the disk. If the camera's clock was set back, it lies before
+// what the same table has recorded, and confuses the order.
+bool WaitsInThePast(const SmCamera& camera) {
     const std::vector<SmExpectedRecord>& records = camera.expected.records;
-    return std::is_sorted(records.begin(), records.end(), [](const SmExpectedRecord& a, const SmExpectedRecord& b) {
-        return a.time.GetBegin() < b.time.GetBegin();
-    });
+    const SmExpectedRecord& last = records.back();
+    return last.fate == SmFate::Waiting &&
+           std::any_of(records.begin(), records.end(),
+                       [&](const SmExpectedRecord& each) { return last.time.GetBegin() < each.time.GetBegin(); });
 }
 
-// Each camera fills the gaps of the other one. Where times repeat, the order of two cameras isn't always the same
-// backward.
+// Each camera fills the gaps of the other one.
 void PlayTwoAsOne(CmSite& site) {
     const SmCamera &first = site.DrawCamera(), &second = site.DrawCamera();
-    if (&first == &second || !site.AreDisksWell()) return;
-    if (!HasRecordedInOrder(first) || !HasRecordedInOrder(second)) return;
+    // A picture that was sent again can be missing forward after it was thinned.
+    if (&first == &second || first.expected.isThinned || !site.AreDisksWell()) return;
+    if (WaitsInThePast(first) || WaitsInThePast(second)) return;
     site.Note(first.name + " and " + second.name);
     site.Ask([&] {
         site.database.RunRepairs();
