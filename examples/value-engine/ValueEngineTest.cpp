@@ -191,6 +191,35 @@ TEST_P(CmValueEngine, IndexesFindsErasesAndRestarts) {
     Request(*assistant, "<erase from='" + ToRFC3339(first) + "' to='" + ToRFC3339(first + 40) + "'/>");
     EXPECT_EQ(count(), before - 5);
     EXPECT_THAT(Search(*Connect(red)), ElementsAre("50-61 2", "60-71 1"));
+
+    // Neither erasing nor a client that doesn't read its results may block the indexes of a long recording.
+    const auto sqlite = [&](const std::string& statement) {
+        return CmProgram({"sqlite3", folder / "values.db", ".timeout 10000", statement}).ReadAll();
+    };
+    sqlite(
+        "INSERT INTO hits WITH RECURSIVE hit(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM hit WHERE i < 250000) "
+        "SELECT 'd', 'Colour', i * 1000, i, 'blue', NULL FROM hit");
+    // SQLite has emptied the log after this. A reader only holds what is in it when the reader begins.
+    sqlite("UPDATE hits SET number = 1 WHERE device = 'd' AND property = 'Colour' AND time = 1000");
+    if (!GetParam().isDirect) {
+        const CmDescriptor window = ConnectTo(static_cast<std::uint16_t>(std::stoi(uri.substr(uri.rfind(':') + 1))));
+        const std::string engine = "<?xml version='1.0' encoding='utf-8'?><search_engine id='e'/>";
+        const auto ask = [&](const std::string& request) {
+            Checked(static_cast<int>(send(window.Get(), request.data(), request.size(), 0)));
+            char reply[20];
+            Checked(static_cast<int>(recv(window.Get(), reply, sizeof reply, 0)));
+            return std::string(reply, 12);
+        };
+        EXPECT_EQ(
+            ask("POST /query_config HTTP/1.1\r\nDeviceId: d\r\nObjectsTracked: true\r\nRequestedProperties: TriggerTime;\r\n" +
+                ChunkedHeaders + "6\r\nColour\r\n3d\r\n" + engine + "\r\n" + EndOfBody),
+            "HTTP/1.1 200");
+        EXPECT_EQ(ask("GET /query_start HTTP/1.1\r\nBeginTime: 0\r\nEndTime: 250000000\r\nMaxResults: 250000\r\n\r\n"),
+                  "HTTP/1.1 200");
+        EXPECT_EQ(sqlite("PRAGMA wal_checkpoint(TRUNCATE)"), "0|0|0\n");
+    }
+    Request(*assistant, "<erase from='1970-01-01T00:00:00Z' to='1971-01-01T00:00:00Z'/>");
+    EXPECT_EQ(count(), before - 5);
     StopServer();
 }
 INSTANTIATE_TEST_SUITE_P(, CmValueEngine,

@@ -5,9 +5,11 @@
 
 #include <atomic>
 #include <charconv>
+#include <chrono>
 #include <cmath>
 #include <cstdint>
 #include <deque>
+#include <filesystem>
 #include <initializer_list>
 #include <map>
 #include <memory>
@@ -16,6 +18,7 @@
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <unordered_map>
 #include <utility>
 #include <variant>
@@ -75,11 +78,11 @@ public:
         mStatement.reset(statement);
     }
 
-    // Restarts the statement with these parameters. An empty optional is NULL.
-    void Bind(std::initializer_list<Parameter> parameters) {
+    // Restarts the statement with these parameters, of which the first one gets this position. The others keep their
+    // values. An empty optional is NULL.
+    void Bind(std::initializer_list<Parameter> parameters, int position = 1) {
         Reset();
-        int position = 0;
-        for (const Parameter& parameter : parameters) Require(Bind(++position, parameter) == SQLITE_OK);
+        for (const Parameter& parameter : parameters) Require(Bind(position++, parameter) == SQLITE_OK);
     }
     int Step() { return sqlite3_step(mStatement.get()); }
     void Reset() { sqlite3_reset(mStatement.get()); }
@@ -164,6 +167,11 @@ public:
 private:
     // Each row has the text of the <Object> itself, its id and the value.
     void Store(std::int64_t time, const taviStringArray_t& cells) {
+        // Erasing needs some free space for the write-ahead log. When the disk is nearly full, the file may therefore
+        // not grow, and only reuses erased pages: SQLite never sets this limit below the file's current size.
+        mDatabase.Execute(std::filesystem::space(mScope.databasePath).available < SpaceForErasing
+                              ? "PRAGMA max_page_count = 1"
+                              : "PRAGMA max_page_count = 4294967294");
         mDatabase.Execute("BEGIN IMMEDIATE");
         try {
             for (std::uint32_t i = 0; i < cells.count; i += 3) {
@@ -179,13 +187,16 @@ private:
         }
     }
 
+    static constexpr std::uintmax_t SpaceForErasing = 16 << 20;
+
     const SmScope mScope;
     const CmDatabase mDatabase{mScope.databasePath};
     CmStatement mInsert{mDatabase, "INSERT OR REPLACE INTO hits VALUES (?, ?, ?, ?, ?, ?)"};
 };
 
 // Hits that are at most max_gap apart form a sequence: one for each object if objects are tracked, and otherwise one
-// for all. To know whether a hit ends its sequence, the query reads that far ahead.
+// for all. To know whether a hit ends its sequence, the query reads that far ahead. Between two calls, it has no
+// statement open: the write-ahead log would grow for as long as somebody leaves a search window open.
 class CmQuery {
 public:
     CmQuery(SmScope scope, bool objectsTracked, const taviString_t& configuration)
@@ -207,7 +218,7 @@ public:
 
     void Start(std::int64_t begin, std::int64_t end) {
         const std::lock_guard lock(mMutex);
-        mSelect.Bind({mScope.device, mScope.property, begin, end, mValue, mMinimum, mMaximum});
+        mSelect.Bind({mScope.device, mScope.property, begin, "", end, mValue, mMinimum, mMaximum});
         mLatest.clear();
         mAhead.clear();
         mHasMoreRows = true;
@@ -215,14 +226,13 @@ public:
     }
 
     void Stop() {
-        mStopped = true;  // Set first, so that a running GetData releases the lock.
-        const std::lock_guard lock(mMutex);
-        mSelect.Reset();
+        mStopped = true;
+        const std::lock_guard lock(mMutex);  // Waits for a running GetData, which ends because of the flag.
     }
 
     bool GetData(taviQueryResult_t& result) {
         const std::lock_guard lock(mMutex);
-        while (!mStopped && mHasMoreRows && !IsFirstHitSettled()) ReadRow();
+        if (!IsFirstHitSettled()) ReadAhead();
         if (mStopped || mAhead.empty()) return true;
 
         const SmHit& hit = mAhead.front();
@@ -268,6 +278,13 @@ private:
         return !mAhead.empty() && (!mAhead.front().isLast || mAhead.back().time - mAhead.front().time > mMaxGap);
     }
 
+    void ReadAhead() {
+        // Go on behind the last row that was read. No object id lies between it and itself with a NUL.
+        if (!mAhead.empty()) mSelect.Bind({mAhead.back().time, mAhead.back().object + '\0'}, /*position=*/3);
+        while (!mStopped && mHasMoreRows && !IsFirstHitSettled()) ReadRow();
+        mSelect.Reset();
+    }
+
     void ReadRow() {
         const int result = mSelect.Step();
         mHasMoreRows = result == SQLITE_ROW;
@@ -288,8 +305,8 @@ private:
     const CmDatabase mDatabase{mScope.databasePath};
     CmStatement mSelect{
         mDatabase,
-        "SELECT DISTINCT time, object FROM hits WHERE device = ?1 AND property = ?2 AND time BETWEEN ?3 AND ?4"
-        " AND (?5 = '' OR value = ?5) AND (?6 IS NULL OR number >= ?6) AND (?7 IS NULL OR number <= ?7)"
+        "SELECT DISTINCT time, object FROM hits WHERE device = ?1 AND property = ?2 AND (time, object) >= (?3, ?4)"
+        " AND time <= ?5 AND (?6 = '' OR value = ?6) AND (?7 IS NULL OR number >= ?7) AND (?8 IS NULL OR number <= ?8)"
         " ORDER BY time, object"};
     std::string mValue;
     std::optional<double> mMinimum, mMaximum;
@@ -303,10 +320,20 @@ class CmAssistant {
 public:
     explicit CmAssistant(SmScope scope) : mScope(std::move(scope)) {}
 
+    // Erases in portions, so that neither the indexes have to wait for long nor the write-ahead log gets large.
     void Erase(std::int64_t from, std::int64_t to) {
-        CmStatement erase(mDatabase, "DELETE FROM hits WHERE device = ? AND property = ? AND time BETWEEN ? AND ?");
-        erase.Bind({mScope.device, mScope.property, from, to});
-        Require(erase.Step() == SQLITE_DONE);
+        constexpr std::int64_t portion = 100'000;
+        CmStatement erase(mDatabase,
+                          "DELETE FROM hits WHERE device = ?1 AND property = ?2 AND time BETWEEN ?3 AND min(?4, ifnull("
+                          "(SELECT time FROM hits WHERE device = ?1 AND property = ?2 AND time >= ?3 ORDER BY time"
+                          " LIMIT 1 OFFSET ?5), ?4))");
+        while (true) {
+            erase.Bind({mScope.device, mScope.property, from, to, portion});
+            Require(erase.Step() == SQLITE_DONE);
+            if (sqlite3_changes(mDatabase.Get()) <= portion) return;
+            // An index that waits for the file tries again after 100 ms at the latest.
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        }
     }
 
     // The only request is <count/>.
