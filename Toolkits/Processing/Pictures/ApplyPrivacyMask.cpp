@@ -14,7 +14,6 @@ CmPropertyNames CmApplyPrivacyMask::PrepareConnect(const CmPropertyNames&) {
 }
 
 CmCommit CmApplyPrivacyMask::ReadSettings() {
-    Settings().IsOn("enable", true);  // Throws for a value that would only look as if it switched the masks on.
     CmCommit base = CmImageTransform::ReadSettings();
     CmSharedMaskGrid mask;
     if (const auto text = Settings().GetConfigurationValue("mask"))

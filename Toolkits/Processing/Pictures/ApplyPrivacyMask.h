@@ -13,6 +13,7 @@ public:
 private:
     CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
     CmCommit ReadSettings() override;
+    bool ReadEnable() override { return Settings().IsOn("enable", true); }
     std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
     bool DrawsMasks() const override { return true; }
     CmDataPtr Process(CmDataPtr item) override;

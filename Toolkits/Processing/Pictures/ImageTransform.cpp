@@ -11,7 +11,7 @@ namespace NmToolkit {
 
 CmCommit CmImageTransform::ReadSettings() {
     const bool passesNonBitmaps = Settings().IsExactlyTrue("non_bitmap_pass_through", false);
-    const bool enabled = Settings().IsExactlyTrue("enable", true);
+    const bool enabled = ReadEnable();
     CmTransformationPtr transformation = mMaker != nullptr ? mMaker(Settings()) : nullptr;
     return [=, this, transformation = std::move(transformation)]() mutable {
         mPassesNonBitmaps = passesNonBitmaps;

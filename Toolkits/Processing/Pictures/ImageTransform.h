@@ -33,7 +33,8 @@ protected:
     // Changes a picture that is not empty. Throwing NmError::CmError empties it.
     virtual void Transform(NmMediaProcessing::CmImage& image) { image.Transform(*mTransformation); }
 
-    bool IsEnabled() const { return mEnabled; }
+    // Returns the setting "enable".
+    virtual bool ReadEnable() { return Settings().IsExactlyTrue("enable", true); }
     bool DrawsMasks() const override { return mUndrawnMask.GetMask() != nullptr; }
 
 private:

@@ -106,7 +106,9 @@ INSTANTIATE_TEST_SUITE_P(
                     SmRoute{"Conditional", Nest({"conditional_video_decoder pass_format='jpeg'"})},
                     SmRoute{"PropertyInBetween", Nest({"video_decoder", "set_property name='Note'"})},
                     SmRoute{"StageBehindDecoder",
-                            Nest({"apply_privacy_mask", "set_property", "video_decoder apply_privacy_mask='false'"})}),
+                            Nest({"apply_privacy_mask", "set_property", "video_decoder apply_privacy_mask='false'"})},
+                    SmRoute{"StageSwitchedOnInAnyCase",
+                            Nest({"apply_privacy_mask enable='True'", "video_decoder apply_privacy_mask='false'"})}),
     NameOfRow);
 
 TEST(Masks, CoverTheSamePartOfTheSceneWhenFlippedOrTurned) {
