@@ -327,7 +327,7 @@ void CmTableRecorder::ReadEnd() {
 }
 
 void CmTableRecorder::OpenCursor() {
-    mStored.hasMotion = false;  // Motion that continues is stored as new motion.
+    mStored.hasMotion = false;
     mCursor = OpenCursor(RecordingCursor);
     mMediaColumn = GetColumnId(RecordingCursor, mCursor, MediaColumn);
     mMotionColumn = GetColumnId(RecordingCursor, mCursor, MotionColumn);
@@ -393,6 +393,7 @@ void CmTableRecorder::Prepare(const ImMediaData& packet) {
     } else if (mStored.latest != 0 &&
                (mSequence != lastSequence || time - mStored.latest > SmallestGap + 3 * mStored.interval)) {
         mConnection.Call(SmPacket(SmRequest::BreakSequence).U64(time).Zeros(8).U32(mTable).Zeros(4).bytes);
+        mStored.hasMotion = false;  // Motion that continues is stored as new motion, here and after OpenCursor.
     }
 }
 

@@ -525,6 +525,19 @@ TEST(TableRecorder, SkipsTheGroupThatWasRecordedLastAlsoIfOthersAreLater) {
     EXPECT_EQ(Play(server.DescribeSource("<name>gate</name>"), 2).size(), 25u + 30u);
 }
 
+TEST(TableRecorder, StoresMotionThatGoesOnAcrossAGap) {
+    const CmReservedPort port;
+    const CmTestServer server(port.Get());
+    NmExamples::CmDatabaseConnection connection(port.Get());
+    NmExamples::CmTableRecorder table(connection, server.GetBank(), "gate", NmExamples::SmSigning::Off);
+    for (const int first : {0, 1000})
+        for (const SmClipPacket& picture : MakePictures(first, first + 10))
+            table.Add({dynamic_cast<ImMediaData*>(MakeItem(picture, SmMotion::Yes).get())});
+    table.Close();
+    const std::string motion = server.DescribeSource("<name>gate</name>", "column='Motion_Sequence'");
+    EXPECT_EQ(CmTestPlayer(motion).Walk().size(), 2u);
+}
+
 // After a restart of the host, the first sound can be older than the last picture, or be there already.
 TEST(TableRecorder, BeginsWithNoSoundFromBeforeItsStart) {
     const CmReservedPort port;
