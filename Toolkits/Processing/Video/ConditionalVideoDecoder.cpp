@@ -23,6 +23,7 @@ CmCommit CmConditionalVideoDecoder::ReadSettings() {
             failsOnUndecodable = Settings().IsExactlyTrue("fail_on_undecodable", false)]() mutable {
         base();
         mConditions.Set(conditions);
+        mMustHavePicture = conditions.format.has_value();
         mFailsOnUndecodable = failsOnUndecodable;
         mTested.clear();
         if (GetPlaybackSource() != nullptr) Cache().SetFailsOnDamage(mFailsOnUndecodable);
@@ -79,7 +80,8 @@ CmConditionalVideoDecoder::SmTested CmConditionalVideoDecoder::TestWithItsGroup(
     const bool hasKeyFrame = Reader().GetVideoData(CmTimeStamp(end), CmVideoReader::TimeMatch::AtOrBefore,
                                                    /*sequenceStart=*/true, keyFrame);
     if (!hasKeyFrame) return {end, end, mConditions.PassesVideo(record)};
-    return {begin, end, mConditions.PassesVideo(keyFrame) && !HasLostItsPicture(keyFrame, end)};
+    return {begin, end,
+            mConditions.PassesVideo(keyFrame) && !(mMustHavePicture && HasLostItsPicture(keyFrame, end))};
 }
 
 bool CmConditionalVideoDecoder::HasLostItsPicture(const CmGenericByteData& keyFrame, std::int64_t time) {

@@ -50,6 +50,9 @@ private:
     bool ShowImageIn(const ImData& record, std::int64_t time, MoveToMode mode);
 
     CmPassConditions mConditions;
+    // Whoever asks for a format is going to play the groups that pass, as in a film. Anybody else gets even damaged
+    // video as it was stored, or signatures could not be verified.
+    bool mMustHavePicture = false;
     bool mFailsOnUndecodable = false;
     SmLiveRoute mRoute = SmLiveRoute::Decode;    // Applies to the current live group.
     std::optional<std::int64_t> mPassingRecord;  // Its begin time, if the position is a record that passes.

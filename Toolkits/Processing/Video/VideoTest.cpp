@@ -331,7 +331,7 @@ TEST(ConditionalVideoDecoder, GoesBackToTheKeyFrameOnlyOncePerGroup) {
     EXPECT_LE(camera.CountCalls(SmCall::GetData), 5 * count);
 }
 
-TEST(ConditionalVideoDecoder, PassesNoGroupThatHasLostItsKeyPicture) {
+TEST(ConditionalVideoDecoder, LetsNoGroupWithoutItsKeyPictureIntoAFilm) {
     const std::uint8_t keyPicture[] = {0, 0, 1, 0x65};
     const auto payload = GetClip()[0].GetPayload();
     const auto end = std::search(payload.begin(), payload.end(), std::begin(keyPicture), std::end(keyPicture));
@@ -343,10 +343,15 @@ TEST(ConditionalVideoDecoder, PassesNoGroupThatHasLostItsKeyPicture) {
     clip[0] = makeSets(TimeOf(0));
     CmSourceScript damaged, separate;
     damaged.AddRecords(clip);
-    EXPECT_EQ(IndicesOf(CmTestChain(damaged, Nest({"conditional_video_decoder"})).Connect().Walk()), CmTimes{5});
+    const auto walk = [](const CmSourceScript& camera, const char* stage) {
+        return IndicesOf(CmTestChain(camera, Nest({stage})).Connect().Walk());
+    };
+    const char* const film = "conditional_video_decoder pass_format='h264'";
+    EXPECT_EQ(walk(damaged, film), CmTimes{5});
+    EXPECT_EQ(walk(damaged, "conditional_video_decoder"), (CmTimes{0, 5})) << "Without a format, nothing is decoded.";
     // This camera sends its parameter sets in a packet of their own.
     separate.AddRecord({makeSets(TimeOf(-1)), whole[0], whole[1]});
-    EXPECT_EQ(IndicesOf(CmTestChain(separate, Nest({"conditional_video_decoder"})).Connect().Walk()), CmTimes{-1});
+    EXPECT_EQ(walk(separate, film), CmTimes{-1});
 }
 
 TEST(ConditionalVideoDecoder, TellsShortHeadersFromMPEG4) {

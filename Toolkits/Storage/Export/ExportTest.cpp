@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "Database/StorageBank/StorageBank.h"
+#include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/FipsMode.h"
@@ -541,6 +542,87 @@ TEST_F(StorageExport, TamperingWithAStoredTableShows) {
         };
         expect("exported", c.exported);
         expect("recorded", c.recorded);
+    }
+}
+
+// Whatever a decoder thinks of a picture, it is copied as it was stored, and verified like any other.
+TEST_F(StorageExport, VideoThatCannotBeDecodedIsVerifiedToo) {
+    const CmClip sound = MakeAudioClip({.milliseconds = 800});
+    using CmChange = std::function<SmClipPacket(const SmClipPacket& keyFrame)>;
+    const auto storeWithKeyFrame = [](const CmChange& change) {
+        return [change](CmClip group) {
+            group[0] = change(group[0]);
+            return MakeGroup(group);
+        };
+    };
+    const struct {
+        const char* name;
+        std::function<CmRecord(const CmClip& group)> store;
+    } cases[] = {
+        {"ParameterSetsAlone", storeWithKeyFrame([](const SmClipPacket& key) {
+             const auto sets = NmMediaProcessing::ReadParameterSets(SmVideoCodec::H264, key.GetPayload());
+             return MakeVideoPacket(SmVideoCodec::H264, sets.content, key.time, key.time);
+         })},
+        {"UnsupportedCodec", storeWithKeyFrame([](const SmClipPacket& key) {
+             return MakeVideoPacket(SmVideoCodec::MxPEG, key.GetPayload(), key.time, key.time);
+         })},
+        {"DamagedHead", storeWithKeyFrame([](SmClipPacket key) {
+             std::fill_n(key.bytes.begin() + static_cast<std::ptrdiff_t>(key.headerLength), 100, 0x55);
+             return key;
+         })},
+        {"SoundBeforePicturesWithoutKeyFrame",
+         [&](const CmClip& group) {
+             const auto first = std::ranges::find(sound, group[0].time, &SmClipPacket::time);
+             const bool isSound = (first - sound.begin()) % 10 == 0;
+             return MakeGroup(isSound ? CmClip(first, first + 5) : CmClip(group.begin() + 1, group.end()));
+         }},
+        {"BareJpeg",
+         [](const CmClip& group) {
+             const std::string image = "\xFF\xD8\xFF" + JoinPayloads(group);
+             const CmTimeStamp time(group[0].time);
+             return CmRecord(
+                 SmRecordData{time, time, 0, image.size(), reinterpret_cast<const std::uint8_t*>(image.data())});
+         }},
+    };
+    const CmClip honest = MakeVideoClip({.pictures = 20}),
+                 forged = MakeVideoClip({.pictures = 20, .source = "nullsrc"});
+    const CmTestServer server;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto store = [&](const CmClip& clip) {
+            std::vector<CmRecord> records;
+            for (auto group = clip.begin(); group != clip.end(); group += 5)
+                records.push_back(c.store(CmClip(group, group + 5)));
+            return records;
+        };
+        const auto describe = [&](const std::string& table) {
+            return server.DescribeSource("<name>" + table + c.name + "</name>");
+        };
+        const auto isRefused = [&](const std::string& source) {
+            try {
+                const std::string bank = "scratch" + std::to_string(++mScratchBanks);
+                return Export({source, "<signing exported_signatures='include'/>", bank})
+                           .result->GetProperty(SignaturesMissing) != nullptr;
+            } catch (const ImSigningError&) {
+                return true;
+            }
+        };
+        CmColumns recording{{MediaColumnName, store(honest)}, {CommitSequenceColumnName, {}}};
+        WriteColumns(server, std::string("honest") + c.name, recording);
+        fs::remove_all(mFolder / "case");
+        const SmOutcome outcome = Export({describe("honest"), "<signing exported_signatures='generate'/>"});
+        EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), CmTestPlayer(describe("honest")).PlayAll());
+        EXPECT_FALSE(isRefused(outcome.text));
+
+        for (const int replaced : {4, 2}) {
+            CmColumns columns = ReadColumns(mFolder / "case");
+            std::ranges::copy_n(store(forged).begin(), replaced, columns[MediaColumnName].begin());
+            auto& signatures = columns[ExportedSignatureColumnName];
+            signatures.erase(signatures.begin(), signatures.begin() + replaced);
+            const std::string name = "forged" + std::to_string(replaced);
+            WriteColumns(server, name + c.name, columns);
+            EXPECT_TRUE(isRefused(describe(name))) << replaced << " of 4 records";
+        }
     }
 }
 
