@@ -105,29 +105,29 @@ void CmExportDatabase::BeginNextPart() {
 
 void CmExportDatabase::AddMediaRecord(CmRecord& record) { AddRecord(MediaColumnName, {&record}); }
 
-void CmExportDatabase::AddSignature(const std::string& column, const CmSignature& signature, CmTimeStamp time) {
-    std::unique_ptr<CmRecord> record = signature.SerializeToRecord();
-    if (column == SignatureColumnName) {
-        // If an archive was thinned while it was being read, two signatures cover the same time.
-        if (mRecordedSignature && mRecordedSignature->GetEndTime() > record->GetBeginTime()) {
-            mRecordedSignature->SetEndTime(time - NmTimeStamp::CmTimeSpan::FromMilliseconds(1));
-            record->SetBeginTime(time);
-        }
+void CmExportDatabase::AddExportedSignature(const CmSignature& signature) {
+    AddRecord(ExportedSignatureColumnName, {signature.SerializeToRecord().get()});
+    WritePublicKeyCertificate(ExportedSignatureColumnName, signature);
+}
+
+void CmExportDatabase::AddRecordedSignature(const CmSignature* signature, const CmTimeSlice& record) {
+    if (signature != nullptr) {
         WriteRecordedSignature();
-        mRecordedSignature = std::move(record);
-    } else {
-        AddRecord(column, {record.get()});
+        mRecordedSignature = signature->SerializeToRecord();
+        WritePublicKeyCertificate(SignatureColumnName, *signature);
     }
-    if (mColumnsWithCertificate.insert(column).second) WritePublicKeyCertificate(column, signature);
+    mSignedTime = mSignedTime.Unite(record);
 }
 
 void CmExportDatabase::WriteRecordedSignature() {
-    if (mRecordedSignature && mRecordedSignature->GetTimeSlice().IsValid())
-        AddRecord(SignatureColumnName, {mRecordedSignature.get()});
-    mRecordedSignature.reset();
+    if (!mSignedTime.IsValid()) return;
+    mRecordedSignature->SetTimeSlice(mSignedTime);
+    AddRecord(SignatureColumnName, {mRecordedSignature.get()});
+    mSignedTime = {};
 }
 
-void CmExportDatabase::WritePublicKeyCertificate(const std::string& column, const CmSignature& signature) const {
+void CmExportDatabase::WritePublicKeyCertificate(const std::string& column, const CmSignature& signature) {
+    if (!mColumnsWithCertificate.insert(column).second) return;
     const NmFile::CmDirectory folder = NmFile::CmDirectory(mSettings.bankPath) + mSettings.tableName + column;
     NmXerces::CmXmlWrapper::LoadXml(signature.GetCertificate()->WriteXMLString("\t\t"))
         ->Save(NmFile::CmFile(folder.GetPath(), CertificateFileName), "UTF-8");

@@ -29,10 +29,11 @@ public:
     // What follows may be earlier than what has been added. The caller has added the signatures and markers of that.
     void BeginNextPart();
     void AddMediaRecord(NmDatabase::CmRecord& record);
-    // `time` is that of the first record to which the signature belongs. The first signature of a column also gives
-    // that column its certificate file.
-    void AddSignature(const std::string& column, const NmDatabase::CmSignature& signature,
-                      NmTimeStamp::CmTimeStamp time);
+    // The first signature of a column also gives that column its certificate file.
+    void AddExportedSignature(const NmDatabase::CmSignature& signature);
+    // Playback finds a recorded signature by the times of the records that it vouches for, so call this for each of
+    // them. The signature is null if it is that of the last call.
+    void AddRecordedSignature(const NmDatabase::CmSignature* signature, const NmTimeStamp::CmTimeSlice& record);
     void WriteMotionStart(NmTimeStamp::CmTimeStamp time) override;
     void WriteMotionEnd(NmTimeStamp::CmTimeStamp time) override;
     void WriteRecordingSequence(const NmTimeStamp::CmTimeSlice& sequence) override;
@@ -44,7 +45,7 @@ private:
     void CreateTable();
     void AddRecord(const std::string& column, const NmDatabase::SmRecordToWrite& record);
     void WriteRecordedSignature();
-    void WritePublicKeyCertificate(const std::string& column, const NmDatabase::CmSignature& signature) const;
+    void WritePublicKeyCertificate(const std::string& column, const NmDatabase::CmSignature& signature);
 
     const SmStorageExportSettings& mSettings;
     CmStorageConnection mConnection;
@@ -52,7 +53,8 @@ private:
     NmDatabase::CmClientTableWriteCursor* mCursor = nullptr;  // Owned by the table.
     std::map<std::string, NmDatabase::CmColumnId> mColumnIds;
     std::set<std::string> mColumnsWithCertificate;
-    std::unique_ptr<NmDatabase::CmRecord> mRecordedSignature;  // The newest one, which is not yet in the table.
+    std::unique_ptr<NmDatabase::CmRecord> mRecordedSignature;  // The newest one.
+    NmTimeStamp::CmTimeSlice mSignedTime;  // The time of the records for which it is not yet in the table.
 };
 
 }  // namespace NmToolkit

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Storage/Source/RecordReader.h"
 
 using NmDatabase::CmRecord;
 using NmDatabase::SmRecordData;
@@ -104,7 +105,15 @@ bool CmExportReader::ConnectToNextRun() {
 bool CmExportReader::MoveTo(std::int64_t time, std::int64_t end) {
     mHasFetched = false;
     mPreviousItem = {};
-    return CallSource([&] { return mSource->MoveTo(time, end); });
+    return CallSource([&] {
+        if (!mSource->MoveTo(time, end)) return false;
+        // The source goes by the times of the records. If a recorder has set them back, there are earlier pictures.
+        const std::unique_ptr<ImData> item = mSource->GetNextData();
+        const auto* const record =
+            item ? dynamic_cast<const ImUTCTimeProperty*>(item->GetProperty(RecordBeginTime)) : nullptr;
+        const std::int64_t correction = record != nullptr ? record->GetValue() - item->GetBeginTimeStamp() : 0;
+        return correction >= 0 || item->GetBeginTimeStamp() <= time || mSource->MoveTo(time + correction, end);
+    });
 }
 
 std::unique_ptr<ImData> CmExportReader::Fetch() {

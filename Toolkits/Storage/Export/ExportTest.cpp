@@ -267,10 +267,10 @@ void WriteColumns(const CmTestServer& server, const std::string& name, CmColumns
     }
 }
 
-CmRecord MakeGroup(const CmClip& packets, std::int64_t correction = 0) {
+CmRecord MakeGroup(const CmClip& packets) {
     std::vector<SmRecordData> parts;
     for (const SmClipPacket& packet : packets) {
-        const NmTimeStamp::CmTimeStamp time(packet.time + correction);
+        const NmTimeStamp::CmTimeStamp time(packet.time);
         parts.push_back({time, time, 0, packet.bytes.size(), packet.bytes.data()});
     }
     return CmRecord(parts);
@@ -278,12 +278,17 @@ CmRecord MakeGroup(const CmClip& packets, std::int64_t correction = 0) {
 
 TEST_F(StorageExport, ARecorderMayCorrectTheCamerasClock) {
     const CmTestServer server;
-    CmColumns columns{{CommitSequenceColumnName, {}}};
-    for (int first = 0; first < 50; first += 5)
-        columns[MediaColumnName].push_back(MakeGroup(MakePictures(first, first + 5), 3000));
-    WriteColumns(server, "gate", columns);
-    const SmOutcome outcome = Export({server.DescribeSource("<name>gate</name>"), ""});
-    EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), MakePictures(0, 50));
+    for (const int correction : {1, 3000, -3, -10'000}) {
+        SCOPED_TRACE(correction);
+        CmClip corrected = MakePictures(0, 50);
+        for (SmClipPacket& each : corrected) each.time += correction;  // That of its record.
+        const std::string name = std::to_string(correction);
+        CmTestRecording(server, name, CmTestRecording::Signed).Add(corrected);
+        const SmOutcome outcome = Export({server.DescribeSource("<name>" + name + "</name>"), Generate, name});
+        EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), MakePictures(0, 50));
+        EXPECT_EQ(outcome.result->GetProperty(SignaturesMissing), nullptr);
+        EXPECT_EQ(Export({outcome.text, Include, "copy" + name}).result->GetProperty(SignaturesMissing), nullptr);
+    }
 }
 
 TEST_F(StorageExport, VerifiesAcrossTheDeathOfTheServer) {
@@ -843,6 +848,40 @@ TEST_F(StorageExport, KeepsSignedBlocksAndBarePicturesAsTheyWereSigned) {
         EXPECT_EQ(CmTestPlayer(source).PlayAll().size(), 10u);
         EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), CmTestPlayer(source).PlayAll());
         EXPECT_EQ(Verify(outcome.text), StatusSuccess);
+    }
+}
+
+TEST_F(StorageExport, SaysWhenNoSignatureVouchedForAPicture) {
+    const CmTestServer server;
+    const CmClip clip = MakeVideoClip({.pictures = 10});
+    CmTestRecording(server, "signed", CmTestRecording::Signed).Add(clip);
+    CmTestRecording(server, "unsigned").Add(clip);
+    const auto play = [&](const std::string& table) { return server.DescribeSource("<name>" + table + "</name>"); };
+    const auto mask = [](const std::string& source) {
+        return "<toolkit type='source'><provider>zkr</provider><config><set_property name='Privacy_Mask' "
+               "value='1x1;1'>" +
+               source + "</set_property></config></toolkit>";
+    };
+    const std::string sign = "<signing exported_signatures='generate'/>";
+    const std::string exported = Export({play("unsigned"), sign, "exported"}).text;
+    const struct {
+        const char* name;
+        std::string source, options;
+        bool isMissing;
+    } cases[] = {
+        {"FirstExport", play("signed"), Generate, false},
+        {"FirstExportThatIgnoresTheRecorder", play("signed"), sign, true},
+        {"FirstExportOfAnUnsignedRecording", play("unsigned"), Generate, true},
+        {"SignedAgain", exported, sign, false},
+        {"SignedAgainWithoutTheRecorder", exported, Generate, false},
+        {"Verified", exported, "<signing exported_signatures='include'/>", false},
+        {"VerifiedWithoutTheRecorder", exported, Include, true},
+        {"Masked", mask(play("signed")), Generate, false},
+        {"MaskedAndUnsigned", mask(play("unsigned")), "<signing recorded_signatures='include'/>", true},
+    };
+    for (const auto& c : cases) {
+        const SmOutcome outcome = Export({c.source, c.options, c.name});
+        EXPECT_EQ(outcome.result->GetProperty(SignaturesMissing) != nullptr, c.isMissing) << c.name;
     }
 }
 

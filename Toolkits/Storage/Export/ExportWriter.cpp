@@ -3,7 +3,7 @@
 #include <Ostrakit/PropertyKeys.h>
 
 #include <algorithm>
-#include <iterator>
+#include <initializer_list>
 #include <utility>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -21,20 +21,11 @@ CmExportWriter::CmExportWriter(const SmStorageExportSettings& settings)
                                             : SmMediaRecordFlags::Exported | SmMediaRecordFlags::ExportDisallowed),
       mDatabase(settings) {
     const SmSigningSettings& signing = settings.signing;
-    if (signing.recorded == SmSignatureMode::Include)
-        mRecordedChain.emplace(CmSignatureChain::SmKind::Recorded, WriteTo(SignatureColumnName));
-    if (signing.exported == SmSignatureMode::Include)
-        mExportedChain.emplace(CmSignatureChain::SmKind::Exported, WriteTo(ExportedSignatureColumnName));
-    if (signing.exported == SmSignatureMode::Generate) {
-        mExportedChain.emplace(CmSignatureChain::SmKind::Exported, nullptr);
-        mGenerator.emplace(signing.certificate, WriteTo(ExportedSignatureColumnName));
-    }
-}
-
-CmSignatureWriter CmExportWriter::WriteTo(const char* column) {
-    return [this, column](const CmSignature& signature) {
-        mDatabase.AddSignature(column, signature, mRecord.GetBeginTime());
-    };
+    if (signing.recorded == SmSignatureMode::Include) mRecordedChain.emplace(CmSignatureChain::SmKind::Recorded);
+    if (signing.exported != SmSignatureMode::None) mExportedChain.emplace(CmSignatureChain::SmKind::Exported);
+    if (signing.exported == SmSignatureMode::Generate)
+        mGenerator.emplace(signing.certificate,
+                           [this](const CmSignature& signature) { mDatabase.AddExportedSignature(signature); });
 }
 
 std::set<std::string> CmExportWriter::GetRequiredProperties(const SmSigningSettings& signing) {
@@ -56,24 +47,39 @@ void CmExportWriter::Write(const SmExportItem& item) {
     mRecord.SetFlags(mRecordFlags);
     mDatabase.AddMediaRecord(mRecord);
     mSequences.Track(*item.data);
-
-    CmHashedRecord hashed(mRecord);
-    if (mRecordedChain) Verify(*mRecordedChain, item, RecordedSignatures, hashed);
-    if (mExportedChain) Verify(*mExportedChain, item, ExportedSignatures, hashed);
-    if (mGenerator) mGenerator->Add(hashed);
+    VerifyAndSign(item);
 }
 
-void CmExportWriter::Verify(CmSignatureChain& chain, const SmExportItem& item, const char* property,
+void CmExportWriter::VerifyAndSign(const SmExportItem& item) {
+    CmHashedRecord hashed(mRecord);
+    const bool isRecorded = Verify(mRecordedChain, item, RecordedSignatures, hashed);
+    const bool isExported = Verify(mExportedChain, item, ExportedSignatures, hashed);
+    if (isRecorded && !item.isTranscoded)
+        mDatabase.AddRecordedSignature(mRecordedChain->TakeSignature(), mRecord.GetTimeSlice());
+    if (mGenerator) {
+        // The new signature vouches for the picture, so one of the old ones has to do it too.
+        const bool isHidden = item.isTranscoded && !mRecordedChain;
+        mSignaturesMissing = mSignaturesMissing || !(isRecorded || isExported || isHidden);
+        return mGenerator->Add(hashed);
+    }
+    mSignaturesMissing = mSignaturesMissing || (mRecordedChain && !isRecorded) || (mExportedChain && !isExported);
+    if (isExported && !item.isTranscoded)
+        if (const CmSignature* const signature = mExportedChain->TakeSignature())
+            mDatabase.AddExportedSignature(*signature);
+}
+
+bool CmExportWriter::Verify(std::optional<CmSignatureChain>& chain, const SmExportItem& item, const char* property,
                             CmHashedRecord& record) {
+    if (!chain) return false;
     const std::vector<std::uint8_t>* const signature = item.GetBytes(property);
     if (item.isTranscoded) {
-        chain.PassGap();
+        chain->PassGap();
         mSignaturesRemoved = mSignaturesRemoved || signature != nullptr;
-    } else if (signature != nullptr) {
-        chain.Verify(record, *signature);
-    } else {
-        chain.PassUnsigned(record.GetBeginTime());
+        return signature != nullptr;
     }
+    if (signature != nullptr) return chain->Verify(record, *signature);
+    chain->PassUnsigned(record.GetBeginTime());
+    return false;
 }
 
 void CmExportWriter::BeginRun() {
@@ -96,16 +102,13 @@ std::unique_ptr<CmExportPropertySet> CmExportWriter::GetResultProperties() const
     const auto tell = [&](const char* name, bool applies) {
         if (applies) properties->AddProperty(name, new CmBooleanProperty(true));
     };
-    // Signatures that are only generated are not expected in the source.
-    const CmSignatureChain* const included[] = {mRecordedChain ? &*mRecordedChain : nullptr,
-                                                mExportedChain && !mGenerator ? &*mExportedChain : nullptr};
     const auto isTrueOfAny = [&](bool (CmSignatureChain::*test)() const) {
-        return std::any_of(std::begin(included), std::end(included),
-                           [&](const CmSignatureChain* chain) { return chain != nullptr && (chain->*test)(); });
+        return std::ranges::any_of(std::initializer_list{&mRecordedChain, &mExportedChain},
+                                   [&](const auto* chain) { return *chain && ((**chain).*test)(); });
     };
     tell(SignaturesRemoved, mSignaturesRemoved);
     tell(SignaturesFromPrebuffer, mRecordedChain && mRecordedChain->IsAbandoned());
-    tell(SignaturesMissing, isTrueOfAny(&CmSignatureChain::HasUnverifiedRecords));
+    tell(SignaturesMissing, mSignaturesMissing || isTrueOfAny(&CmSignatureChain::MissesRecords));
     tell(SignatureKeyChanged, isTrueOfAny(&CmSignatureChain::HasKeyChanged));
     return properties;
 }

@@ -12,6 +12,7 @@
 #include "Toolkits/Framework/Properties/PropertySets.h"
 #include "Toolkits/Storage/Export/ExportDatabase.h"
 #include "Toolkits/Storage/Export/ExportReader.h"
+#include "Toolkits/Storage/Signing/SignatureChain.h"
 #include "Toolkits/Storage/Signing/SignatureGenerator.h"
 
 namespace NmToolkit {
@@ -32,8 +33,10 @@ public:
     std::unique_ptr<CmExportPropertySet> GetResultProperties() const;
 
 private:
-    CmSignatureWriter WriteTo(const char* column);
-    void Verify(CmSignatureChain& chain, const SmExportItem& item, const char* property, CmHashedRecord& record);
+    void VerifyAndSign(const SmExportItem& item);
+    // Returns false if the chain does not vouch for the item. Of a masked one, only the signature is left to be seen.
+    bool Verify(std::optional<CmSignatureChain>& chain, const SmExportItem& item, const char* property,
+                CmHashedRecord& record);
 
     const std::uint64_t mRecordFlags;
     NmDatabase::CmRecord mRecord;  // The current item.
@@ -42,7 +45,7 @@ private:
     CmSequenceTracker mSequences{mDatabase};
     std::optional<CmSignatureChain> mRecordedChain, mExportedChain;
     std::optional<CmSignatureGenerator> mGenerator;
-    bool mSignaturesRemoved = false;
+    bool mSignaturesRemoved = false, mSignaturesMissing = false;
 };
 
 }  // namespace NmToolkit

@@ -51,9 +51,8 @@ int CountSources(const CmSignature& signature) {
 
 }  // namespace
 
-void CmSignatureChain::Verify(CmHashedRecord& record, std::span<const std::uint8_t> signatureBytes) {
-    mHasUnverifiedRecords = mHasUnverifiedRecords || mAbandoned;
-    if (mAbandoned) return;
+bool CmSignatureChain::Verify(CmHashedRecord& record, std::span<const std::uint8_t> signatureBytes) {
+    if (mAbandoned) return false;
     if (mFirstUnsignedTime) ThrowUnverified(*mFirstUnsignedTime);
     if (signatureBytes.empty()) ThrowUnverified(record.GetBeginTime());
 
@@ -61,16 +60,14 @@ void CmSignatureChain::Verify(CmHashedRecord& record, std::span<const std::uint8
         CmSignature signature;
         signature.DeserializeFromByteArray(signatureBytes);
         mAbandoned = mKind == SmKind::Recorded && signature.HasInitialHash(ProvisionalInitialHash);
-        mHasUnverifiedRecords = mHasUnverifiedRecords || mAbandoned;
-        if (mAbandoned) return;
+        if (mAbandoned) return false;
         Adopt(std::move(signature));
         mSignatureBytes.assign(signatureBytes.begin(), signatureBytes.end());
     }
-    VerifyRecord(record);
+    return VerifyRecord(record);
 }
 
 void CmSignatureChain::PassUnsigned(CmTimeStamp time) {
-    mHasUnverifiedRecords = true;
     if (mKind == SmKind::Recorded) {
         if (mSignature && !mFollowsUnsignedRecord) mOpenLinks.insert(mSignature->GetHashOfHashes());
         mFollowsUnsignedRecord = true;
@@ -84,8 +81,12 @@ void CmSignatureChain::Adopt(CmSignature signature) {
     if (!signature.VerifySignature()) throw CmVerificationError("Verification of signature failed!");
     if (mSignature) CheckContinuation(signature);
     mSignature = std::move(signature);
+    mIsTaken = false;
     mNextHash = mSignature->GetHashes().begin();
-    if (mWriter) mWriter(*mSignature);
+}
+
+const CmSignature* CmSignatureChain::TakeSignature() {
+    return std::exchange(mIsTaken, true) || !mSignature ? nullptr : &*mSignature;
 }
 
 void CmSignatureChain::CheckContinuation(const CmSignature& signature) {
@@ -105,31 +106,45 @@ void CmSignatureChain::CheckContinuation(const CmSignature& signature) {
 
 bool CmSignatureChain::MayMissRecords() {
     if (mFollowsVerifiedRecord && mFollowsCut) {
-        mHasUnverifiedRecords = true;
+        mMissesRecords = true;
         mFollowsVerifiedRecord = false;
     }
     return !mFollowsVerifiedRecord;
 }
 
-void CmSignatureChain::VerifyRecord(CmHashedRecord& record) {
+bool CmSignatureChain::VerifyRecord(CmHashedRecord& record) {
     const CmHashes& signedHashes = mSignature->GetHashes();
     const NmDatabase::CmRecordHashes& hashes = record.GetHashes(mSignature->GetHashingAlgorithm());
-    if (mKind == SmKind::Recorded && BeginsAfterHashes(hashes, signedHashes))
-        return PassUnsigned(record.GetBeginTime());
-    // Times are compared by their start, because a played packet has no duration even if its record had one.
-    const auto isBefore = [&](const NmTimeStamp::CmTimeSlice& slice) {
-        return mNextHash != signedHashes.end() && mNextHash->first.GetBegin() < slice.GetBegin();
-    };
-    while (isBefore(hashes.front().first) && MayMissRecords()) ++mNextHash;
-    for (const auto& [slice, hash] : hashes) {
-        if (isBefore(slice)) ThrowRecordsMissing();
-        if (mNextHash == signedHashes.end() || mNextHash->first.GetBegin() != slice.GetBegin() ||
-            mNextHash->second != hash)
-            ThrowUnverified(record.GetBeginTime());
-        ++mNextHash;
+    const bool isBehind = mNextHash == signedHashes.end() || BeginsAfterHashes(hashes, signedHashes);
+    if (mKind == SmKind::Recorded && isBehind && FindHash(hashes.front()) == signedHashes.end()) {
+        PassUnsigned(record.GetBeginTime());
+        return false;
+    }
+    for (const auto& packet : hashes) {
+        const auto found = FindHash(packet);
+        if (found == signedHashes.end()) ThrowUnverified(record.GetBeginTime());
+        if (found != mNextHash && (&packet != &hashes.front() || !MayMissRecords())) ThrowRecordsMissing();
+        mNextHash = std::next(found);
     }
     mFollowsVerifiedRecord = true;
     mFollowsUnsignedRecord = mFollowsCut = false;
+    return true;
+}
+
+// Where records may be missing, the times tell which one of several equal pictures it is. A recorder may have corrected
+// the times of the camera, so they need not be equal.
+CmSignatureChain::CmHashes::const_iterator CmSignatureChain::FindHash(const CmHashedPacket& packet) const {
+    const CmHashes& hashes = mSignature->GetHashes();
+    if (mFollowsVerifiedRecord && mNextHash != hashes.end() && mNextHash->second == packet.second) return mNextHash;
+    const auto getDistance = [&](const auto& each) {
+        const CmTimeStamp a = each.first.GetBegin(), b = packet.first.GetBegin();
+        return std::max(a, b) - std::min(a, b);
+    };
+    auto found = hashes.end();
+    for (auto each = mNextHash; each != hashes.end(); ++each)
+        if (each->second == packet.second && (found == hashes.end() || getDistance(*each) < getDistance(*found)))
+            found = each;
+    return found;
 }
 
 }  // namespace NmToolkit

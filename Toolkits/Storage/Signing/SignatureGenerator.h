@@ -5,12 +5,15 @@
 // Not thread-safe. Failures: NmError::CmError from signing, and those of the writer.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 
-#include "Toolkits/Storage/Signing/SignatureChain.h"
+#include "Toolkits/Storage/Signing/HashedRecord.h"
 
 namespace NmToolkit {
+
+using CmSignatureWriter = std::function<void(const NmDatabase::CmSignature&)>;
 
 class CmSignatureGenerator {
 public:

@@ -1,6 +1,7 @@
 #include <Ostrakit/ToolkitError.h>
 #include <gtest/gtest.h>
 
+#include "Toolkits/Storage/Signing/SignatureChain.h"
 #include "Toolkits/Storage/Signing/SignatureGenerator.h"
 
 namespace NmToolkit {
@@ -61,15 +62,15 @@ CmRun MakeRun() {
 }
 
 // Returns the details of the error up to the time stamp, or "" if the run verifies.
-std::string Check(CmSignatureChain::SmKind kind, const CmRun& run, CmSignatureWriter writer = {}) {
-    CmSignatureChain chain(kind, std::move(writer));
+std::string Check(CmSignatureChain::SmKind kind, const CmRun& run) {
+    CmSignatureChain chain(kind);
     try {
         for (const SmItem& item : run) {
             CmHashedRecord record(item.record);
             if (item.transcoded)
                 chain.PassGap();
             else if (item.signature)
-                chain.Verify(record, *item.signature);
+                static_cast<void>(chain.Verify(record, *item.signature));
             else
                 chain.PassUnsigned(record.GetBeginTime());
         }
@@ -189,6 +190,23 @@ TEST(SignatureChain, AcceptsAndRefusesByItsKind) {
     }
 }
 
+TEST(SignatureChain, FindsPacketsWhoseTimesWereCorrected) {
+    const auto makePicture = [](int time, const char* content) {
+        const CmTimeStamp stamp(time);
+        return CmRecord(SmRecordData{stamp, stamp, 0, 4, content});
+    };
+    for (const int correction : {1, -3, 400}) {
+        SCOPED_TRACE(correction);
+        CmRun run;
+        for (const int time : {0, 1000, 2000}) run.push_back({makePicture(time + correction, "same")});
+        run.push_back({makePicture(3000 + correction, "last")});
+        Sign(run, 0, 4, "");
+        for (int i = 0; i < 4; ++i) run[i].record.SetTimeSlice({CmTimeStamp(i * 1000), CmTimeStamp(i * 1000)});
+        EXPECT_EQ(Check(Recorded, run), "");
+        EXPECT_EQ(Check(Recorded, CmRun(run.begin() + 2, run.end())), "") << "from the last of three equal pictures";
+    }
+}
+
 // The times of the hashes are not signed.
 TEST(SignatureChain, MissesARecordWhoseHashesWereGivenOtherTimes) {
     for (const std::int64_t time : {4102444800000L, 3000L, 1041L}) {
@@ -221,39 +239,48 @@ TEST(SignatureChain, FollowsATableThatIsThinnedWhileItIsRead) {
     thinned.Sign(GetCertificate(1));
     run[5].signature = ToBytes(thinned);
     run.erase(run.begin() + 4);
-    CmSignatureChain chain(Recorded, {});
+    CmSignatureChain chain(Recorded);
     for (const SmItem& item : run) {
         CmHashedRecord record(item.record);
-        chain.Verify(record, *item.signature);
+        EXPECT_TRUE(chain.Verify(record, *item.signature));
     }
-    EXPECT_TRUE(chain.HasUnverifiedRecords()) << "Nobody can tell what the thinning has removed.";
+    EXPECT_TRUE(chain.MissesRecords()) << "Nobody can tell what the thinning has removed.";
 }
 
 TEST(SignatureChain, TellsWhatItCouldNotVerify) {
     CmRun run = MakeRun();
     const auto check = [&] {
-        CmSignatureChain chain(Recorded, {});
+        CmSignatureChain chain(Recorded);
+        int verified = 0;
         for (const SmItem& item : run) {
             CmHashedRecord record(item.record);
-            item.signature ? chain.Verify(record, *item.signature) : chain.PassUnsigned(record.GetBeginTime());
+            if (!item.signature)
+                chain.PassUnsigned(record.GetBeginTime());
+            else if (chain.Verify(record, *item.signature))
+                ++verified;
         }
-        return std::pair(chain.HasUnverifiedRecords(), chain.HasKeyChanged());
+        return std::tuple(verified, chain.MissesRecords(), chain.HasKeyChanged());
     };
-    EXPECT_EQ(check(), std::pair(false, false));
+    EXPECT_EQ(check(), std::tuple(9, false, false));
     Sign(run, 6, 9, Sign(run, 3, 6, Sign(run, 0, 3, "")), 1);
-    EXPECT_EQ(check(), std::pair(false, true));
-    run.back().signature.reset();
-    EXPECT_EQ(check(), std::pair(true, true));
+    EXPECT_EQ(check(), std::tuple(9, false, true));
+    run.push_back({MakeGroup(9), run.back().signature});
+    EXPECT_EQ(check(), std::tuple(9, false, true)) << "The signature before it does not vouch for the last record.";
     run = MakeRun();
     Sign(run, 6, 9, "");
-    EXPECT_EQ(check(), std::pair(true, false)) << "The end of the first chain is missing.";
+    EXPECT_EQ(check(), std::tuple(9, true, false)) << "The end of the first chain is missing.";
 }
 
-TEST(SignatureChain, WritesEachSignatureOnceAndUnchanged) {
+TEST(SignatureChain, ReturnsEachSignatureOnceAndUnchanged) {
     const CmRun run = MakeRun();
-    std::vector<CmBytes> written;
-    EXPECT_EQ(Check(Recorded, run, [&](const CmSignature& signature) { written.push_back(ToBytes(signature)); }), "");
-    EXPECT_EQ(written, (std::vector{*run[0].signature, *run[3].signature, *run[6].signature}));
+    CmSignatureChain chain(Recorded);
+    std::vector<CmBytes> taken;
+    for (const SmItem& item : run) {
+        CmHashedRecord record(item.record);
+        ASSERT_TRUE(chain.Verify(record, *item.signature));
+        if (const CmSignature* const signature = chain.TakeSignature()) taken.push_back(ToBytes(*signature));
+    }
+    EXPECT_EQ(taken, (std::vector{*run[0].signature, *run[3].signature, *run[6].signature}));
 }
 
 TEST(SignatureGenerator, ChainsOneSignaturePerRecordAndEndsTheChain) {

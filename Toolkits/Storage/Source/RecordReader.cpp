@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 
 #include "Database/Record/DamagedSubRecords.h"
 #include "Primitives/Common/Strings.h"
@@ -49,7 +50,7 @@ struct SmStorageProperty {
 
 namespace {
 
-// The milliseconds by which a recorder may have moved a camera's times.
+// The milliseconds by which a recorder may have corrected a camera's clock. See doc/database-export.md.
 constexpr std::int64_t LargestCorrection = 10'000;
 
 const char* GetName(SmStorageColumn column) { return ColumnNames[static_cast<std::size_t>(column)]; }
@@ -223,9 +224,8 @@ std::unique_ptr<ImData> CmRecordReader::MakeMedia(SmFetchedRecords& fetched) {
                                                            std::move(partProperties), MakeProperties(fetched, nullptr));
     if (!data) NM_THROW(CmError, "The record does not hold valid media packets!");
     // An export goes by the packets' times, so a damaged or forged one could end it early.
-    const std::int64_t time = data->GetBeginTimeStamp();
-    if (mIsExported && (time > record.GetEndTime().GetAsMilliseconds() ||
-                        time < record.GetBeginTime().GetAsMilliseconds() - LargestCorrection))
+    const std::int64_t correction = record.GetBeginTime().GetAsMilliseconds() - data->GetBeginTimeStamp();
+    if (mIsExported && std::abs(correction) > LargestCorrection)
         NM_THROW(CmError, "The packets do not have the time of their record at " +
                               record.GetBeginTime().GetAsRFC3339String(true) + "!");
     return data;

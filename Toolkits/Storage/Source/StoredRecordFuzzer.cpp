@@ -47,7 +47,8 @@ CmRecord MakePlainRecord(std::span<const std::uint8_t> bytes) {
 void Verify(const CmOneRecordCursor& cursor, std::optional<CmSignatureChain>& chain) {
     try {
         CmHashedRecord record(cursor.media);
-        if (chain) chain->Verify(record, cursor.signature.GetPayload());
+        if (chain && chain->Verify(record, cursor.signature.GetPayload()))
+            if (const CmSignature* const signature = chain->TakeSignature()) signature->SerializeToRecord();
     } catch (const std::exception&) {
         chain.reset();
     }
@@ -61,9 +62,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     CmRecordReader reader(std::move(owned), {},
                           {PropertyKeys::HasMotion, PropertyKeys::SequenceNumber, PropertyKeys::ExportedSignatures});
     std::optional<CmSignatureChain> chains[2];
-    const auto write = [](const CmSignature& signature) { signature.SerializeToRecord(); };
-    chains[0].emplace(CmSignatureChain::SmKind::Recorded, write);
-    chains[1].emplace(CmSignatureChain::SmKind::Exported, write);
+    chains[0].emplace(CmSignatureChain::SmKind::Recorded);
+    chains[1].emplace(CmSignatureChain::SmKind::Exported);
 
     for (std::span<const std::uint8_t> rest(data, size); rest.size() >= 3;) {
         const int kind = rest[0] % EntryKinds;
