@@ -20,15 +20,16 @@ using std::filesystem::path;
 
 constexpr std::int64_t Year2100 = 4'102'444'800'000;
 
-// Exports the whole source. This throws if one of its signatures is missing or does not verify.
-void ExportGate(const std::string& source, const path& folder, const std::string& password,
-                const std::string& signatures, const std::string& certificate = {}) {
-    Export("qvks",
-           DescribeSpan(0, Year2100) + "<bank_path>" + Escape(folder) +
-               "</bank_path><table><name>gate</name></table><encryption><password>" + Escape(password) +
-               "</password></encryption><signing recorded_signatures='include' exported_signatures='" + signatures +
-               "'>" + certificate + "</signing><track>" + source + "</track>",
-           SmSignatures::Required);
+// Exports the whole source, and returns the description of the copy. This throws if one of its signatures is missing or
+// does not verify.
+std::string ExportGate(const std::string& source, const path& folder, const std::string& password,
+                       const std::string& signatures, const std::string& certificate = {}) {
+    return Export("qvks",
+                  DescribeSpan(0, Year2100) + "<bank_path>" + Escape(folder) +
+                      "</bank_path><table><name>gate</name></table><encryption><password>" + Escape(password) +
+                      "</password></encryption><signing recorded_signatures='include' exported_signatures='" +
+                      signatures + "'>" + certificate + "</signing><track>" + source + "</track>",
+                  SmSignatures::Required);
 }
 
 void Record(const path& pictures, int count, CmTableRecorder& table) {
@@ -71,11 +72,10 @@ void Open(const path& folder, const path& output, const std::string& password) {
                                                  "</path><authorization method='anonymous'><password>" +
                                                  Escape(password) + "</password></authorization></bank></table>");
     std::filesystem::remove_all(output / "scratch");  // It stays if a verification fails.
-    ExportGate(description, output / "scratch", password, "include");
-    std::filesystem::remove_all(output / "scratch");
+    const std::string verified = ExportGate(description, output / "scratch", password, "include");
 
     int count = 0;
-    Play(description, [&](const ImData& record) {
+    Play(verified, [&](const ImData& record) {
         for (const ImMediaData* picture : dynamic_cast<const ImMediaDataVector&>(record).GetMediaDataVector()) {
             std::ofstream file(output / (std::to_string(++count) + ".jpg"), std::ios_base::binary);
             file.write(reinterpret_cast<const char*>(picture->GetMediaBodyPointer()),
@@ -83,6 +83,7 @@ void Open(const path& folder, const path& output, const std::string& password) {
             if (!file.flush()) throw std::runtime_error("Cannot write into " + output.string());
         }
     });
+    std::filesystem::remove_all(output / "scratch");
 }
 
 }  // namespace

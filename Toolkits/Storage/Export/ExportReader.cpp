@@ -2,6 +2,7 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -112,7 +113,8 @@ bool CmExportReader::MoveTo(std::int64_t time, std::int64_t end) {
         const auto* const record =
             item ? dynamic_cast<const ImUTCTimeProperty*>(item->GetProperty(RecordBeginTime)) : nullptr;
         const std::int64_t correction = record != nullptr ? record->GetValue() - item->GetBeginTimeStamp() : 0;
-        return correction >= 0 || item->GetBeginTimeStamp() <= time || mSource->MoveTo(time + correction, end);
+        return correction >= 0 || item->GetBeginTimeStamp() <= time ||
+               mSource->MoveTo(std::max(time + correction, AnyTime.GetBegin().GetAsMilliseconds()), end);
     });
 }
 
@@ -136,6 +138,8 @@ std::optional<SmExportItem> CmExportReader::Read(std::int64_t lastTime) {
         SmExportItem item = MakeItem(std::move(data));
         if (item.parts.empty()) continue;
         CheckOrder(item);
+        const std::size_t losses = mPassed.GetRecords().size();
+        item.followsLoss = std::exchange(mNotedLosses, losses) != losses;
         return item;
     }
     return std::nullopt;

@@ -23,13 +23,18 @@
 
 namespace NmToolkit {
 
+// Everything that a source can hold.
+inline const NmTimeStamp::CmTimeSlice AnyTime{NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Minimum),
+                                              NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Maximum)};
+
 struct SmExportItem {
     std::unique_ptr<ImData> data;
     // The bytes to store, which the data owns: one entry for each element of a vector, or one for the whole item.
     std::vector<NmDatabase::SmRecordData> parts;
     bool hasSubRecords = false;
     bool isTranscoded = false;
-    bool goesBack = false;  // It begins before the previous one has ended.
+    bool goesBack = false;     // It begins before the previous one has ended.
+    bool followsLoss = false;  // There may be records before it that cannot be read.
 
     // Use one record for all items. Memory for a new one costs more time than the copy.
     void CopyTo(NmDatabase::CmRecord& record) const;
@@ -84,6 +89,7 @@ private:
     std::int64_t mLatestTime = 0;
     NmTimeStamp::CmTimeSlice mPreviousItem;
     CmPassedRecords mPassed;
+    std::size_t mNotedLosses = 0;  // The number of passed records before the latest item.
 };
 
 }  // namespace NmToolkit

@@ -550,6 +550,48 @@ TEST_F(StorageExport, TamperingWithAStoredTableShows) {
     }
 }
 
+// A player of the exported folder shows them.
+TEST_F(StorageExport, VerifiesTheRecordsOfAnExportOutsideTheSpanToo) {
+    const CmTestServer server;
+    CmTestRecording(server, "gate").Add(MakePictures(0, 50));
+    ASSERT_EQ(Export({server.DescribeSource("<name>gate</name>"), Generate}).status, StatusSuccess);
+    enum SmResult { Clean, SignaturesAreMissing, Refused };
+    const struct {
+        const char* name;
+        SmResult expected;
+        std::function<void(std::vector<CmRecord>& media)> change;
+    } cases[] = {
+        {"Untouched", Clean, [](auto&) {}},
+        {"ChangedBefore", Refused, [](auto& media) { media[0] = MakeGroup(MakePictures(0, 5, 65)); }},
+        {"ChangedAfter", Refused, [](auto& media) { media[9] = MakeGroup(MakePictures(45, 50, 65)); }},
+        {"RemovedJustAfter", Refused, [](auto& media) { media.erase(media.begin() + 6); }},
+        {"Added", Refused, [](auto& media) { media.push_back(MakeGroup(MakePictures(100'000, 100'005))); }},
+        {"Unreadable", SignaturesAreMissing,
+         [](auto& media) {
+             media[8] = CmRecord(SmRecordData{media[8].GetBeginTime(), media[8].GetEndTime(), 0, 4, "junk"});
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        CmColumns columns = ReadColumns(mFolder / "case");
+        c.change(columns[MediaColumnName]);
+        WriteColumns(server, c.name, columns);
+        const SmJob job{.source = server.DescribeSource(std::string("<name>") + c.name + "</name>"),
+                        .options = "<signing exported_signatures='include'/>",
+                        .bank = c.name,
+                        .begin = TimeOf(20),
+                        .end = TimeOf(29)};
+        SmResult result = Refused;
+        try {
+            const SmOutcome outcome = Export(job);
+            result = outcome.result->GetProperty(SignaturesMissing) != nullptr ? SignaturesAreMissing : Clean;
+            EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), MakePictures(20, 30));
+        } catch (const ImSigningError&) {
+        }
+        EXPECT_EQ(result, c.expected);
+    }
+}
+
 // Whatever a decoder thinks of a picture, it is copied as it was stored, and verified like any other.
 TEST_F(StorageExport, VideoThatCannotBeDecodedIsVerifiedToo) {
     const CmClip sound = MakeAudioClip({.milliseconds = 800});

@@ -42,12 +42,23 @@ void CmExportWriter::Write(const SmExportItem& item) {
         if (mGenerator) mGenerator->WritePending();
         mDatabase.BeginNextPart();
     }
+    // Nobody could verify a copy of a chain with gaps.
+    if (std::exchange(mHasGap, false) && mHasRecords)
+        throw CmSigningError<ImSigningError::VerificationFailed>(
+            "The span leaves out signed records between its recordings, so it needs new signatures.");
     mHasRecords = true;
     item.CopyTo(mRecord);
     mRecord.SetFlags(mRecordFlags);
     mDatabase.AddMediaRecord(mRecord);
     mSequences.Track(*item.data);
     VerifyAndSign(item);
+}
+
+void CmExportWriter::VerifyOnly(const SmExportItem& item) {
+    mHasGap = true;
+    item.CopyTo(mRecord);
+    CmHashedRecord hashed(mRecord);
+    mSignaturesMissing = !Verify(mExportedChain, item, ExportedSignatures, hashed) || mSignaturesMissing;
 }
 
 void CmExportWriter::VerifyAndSign(const SmExportItem& item) {
@@ -72,6 +83,7 @@ bool CmExportWriter::Verify(std::optional<CmSignatureChain>& chain, const SmExpo
                             CmHashedRecord& record) {
     if (!chain) return false;
     const std::vector<std::uint8_t>* const signature = item.GetBytes(property);
+    if (item.followsLoss) chain->PassCut();
     if (item.isTranscoded) {
         chain->PassGap();
         mSignaturesRemoved = mSignaturesRemoved || signature != nullptr;
@@ -85,7 +97,6 @@ bool CmExportWriter::Verify(std::optional<CmSignatureChain>& chain, const SmExpo
 void CmExportWriter::BeginRun() {
     mBeginsRun = mHasRecords;
     if (mRecordedChain) mRecordedChain->PassCut();
-    // Nobody could verify a copy of a chain with gaps.
     if (mExportedChain && mGenerator) mExportedChain->PassCut();
 }
 

@@ -26,6 +26,8 @@ public:
     static std::set<std::string> GetRequiredProperties(const SmSigningSettings& signing);
 
     void Write(const SmExportItem& item);
+    // Verifies an exported item outside the span, in its order among the others.
+    void VerifyOnly(const SmExportItem& item);
     // The times of the next items may repeat earlier ones. The span can leave out what was signed between them.
     void BeginRun();
     void Close(SmTableFate fate);
@@ -41,6 +43,7 @@ private:
     const std::uint64_t mRecordFlags;
     NmDatabase::CmRecord mRecord;  // The current item.
     bool mHasRecords = false, mBeginsRun = false;
+    bool mHasGap = false;  // An item was only verified since the last one was written.
     CmExportDatabase mDatabase;
     CmSequenceTracker mSequences{mDatabase};
     std::optional<CmSignatureChain> mRecordedChain, mExportedChain;

@@ -1,5 +1,7 @@
 #include "Toolkits/Storage/Export/StorageExportToolkit.h"
 
+#include <Ostrakit/PropertyKeys.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -10,6 +12,9 @@
 #include "Toolkits/Storage/Export/SizeEstimate.h"
 
 namespace NmToolkit {
+
+using PropertyKeys::ExportedSignatures;
+
 namespace {
 
 constexpr std::int64_t Complete = 100;
@@ -23,20 +28,31 @@ void RequireWholeRecords(const CmExportReader& reader, const SmStorageExportSett
         throw CmStreamError<ImStreamError::Read>("Signatures are copied, but these records cannot be read: " + missing);
 }
 
-// Returns whether there was anything to copy.
-bool CopySpan(CmExportReader& reader, CmExportWriter& writer, const SmStorageExportSettings& settings,
-              const SmRunControl& control) {
-    const NmTimeStamp::CmTimeSlice& span = settings.span;
-    const std::int64_t begin = span.GetBegin().GetAsMilliseconds(), end = span.GetEnd().GetAsMilliseconds();
-    if (!reader.MoveTo(begin, end)) return false;
+// Copies what one run has in the span, and returns whether there was anything. The rest is only verified, if it is.
+bool CopyRun(CmExportReader& reader, CmExportWriter& writer, const SmStorageExportSettings& settings,
+             const SmRunControl& control, bool verifiesRest) {
+    const std::int64_t begin = settings.span.GetBegin().GetAsMilliseconds(),
+                       end = settings.span.GetEnd().GetAsMilliseconds();
+    bool isFound = reader.MoveTo(begin, end);
+    std::int64_t first = AnyTime.GetBegin().GetAsMilliseconds(), last = end;
+    if (verifiesRest) {
+        const std::optional<SmExportItem> item = isFound ? reader.Read(end) : std::nullopt;
+        isFound = reader.MoveTo(first, last = AnyTime.GetEnd().GetAsMilliseconds());
+        first = item ? item->data->GetBeginTimeStamp() : last;
+    }
+    if (!isFound) return false;
     bool copied = false;
-    while (const std::optional<SmExportItem> item = reader.Read(end)) {
+    while (const std::optional<SmExportItem> item = reader.Read(last)) {
         RequireWholeRecords(reader, settings);
+        const std::int64_t time = item->data->GetBeginTimeStamp();
         if (item->goesBack) writer.BeginRun();
-        writer.Write(*item);
-        copied = true;
-        control.setProgress(end == begin ? Complete
-                                         : (item->data->GetBeginTimeStamp() - begin) * Complete / (end - begin));
+        if (first <= time && time <= end) {
+            writer.Write(*item);
+            copied = true;
+        } else {
+            writer.VerifyOnly(*item);
+        }
+        control.setProgress(end == begin ? Complete : (time - begin) * Complete / (end - begin));
     }
     RequireWholeRecords(reader, settings);
     return copied;
@@ -78,16 +94,32 @@ std::uint32_t CmQVKStorageExportToolkit::Export(ImData*& result, std::string* te
     const SmRunControl control = MakeControl([this] { return mStop != SmStop::No; });
     const SmStorageExportSettings& settings = GetSettings();
     SmFoundRuns found = FindRecordingRuns({settings.source}, settings.span, control.isCancelled);
+    const bool verifiesExport = settings.signing.exported == SmSignatureMode::Include && PlaysExport(found, control);
+    // A player of the folder shows more than the span.
+    if (verifiesExport) found = FindRecordingRuns({settings.source}, AnyTime, control.isCancelled);
     if (settings.signing.exported == SmSignatureMode::Include &&
         std::ranges::any_of(found.runs, &SmRecordingRun::hasTwins))
         throw CmStreamError<ImStreamError::Read>(
             "Two tables have the same age, so one of them is not from the export.");
     CmExportReader reader(mExportSources, BuildConditionalDecoderConfigXml(settings.source, settings), found.runs,
                           control, "Received two consecutive data records with same time stamp: ");
-    return Run([&] { return RunExport(reader, found, control, result, text); });
+    return Run([&] { return RunExport(reader, found, verifiesExport, control, result, text); });
 }
 
-std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, SmFoundRuns& found,
+// Returns whether the first item of the span has an exported signature. All others must have one then.
+bool CmQVKStorageExportToolkit::PlaysExport(const SmFoundRuns& found, const SmRunControl& control) {
+    const SmStorageExportSettings& settings = GetSettings();
+    const std::int64_t begin = settings.span.GetBegin().GetAsMilliseconds(),
+                       end = settings.span.GetEnd().GetAsMilliseconds();
+    CmExportReader reader(mExportSources, settings.source, found.runs, control, "");
+    for (bool isOpen = reader.Connect({ExportedSignatures}); isOpen; isOpen = reader.ConnectToNextRun())
+        if (reader.MoveTo(begin, end))
+            if (const std::optional<SmExportItem> item = reader.Read(end))
+                return item->GetBytes(ExportedSignatures) != nullptr;
+    return false;
+}
+
+std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, SmFoundRuns& found, bool verifiesExport,
                                                    const SmRunControl& control, ImData*& result, std::string* text) {
     const SmStorageExportSettings& settings = GetSettings();
     CmBankLock bankLock(settings.bankPath);
@@ -102,10 +134,10 @@ std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, SmFou
     };
     bool copied = false;
     try {
-        copied = CopySpan(reader, writer, settings, control);
+        copied = CopyRun(reader, writer, settings, control, verifiesExport);
         while (reader.ConnectToNextRun()) {
             writer.BeginRun();
-            copied = CopySpan(reader, writer, settings, control) || copied;
+            copied = CopyRun(reader, writer, settings, control, verifiesExport) || copied;
         }
     } catch (const ImSigningError&) {
         findLosses();  // Nobody has changed anything if an archive was deleted, or its disk was away.

@@ -39,8 +39,9 @@ private:
     SmRunControl MakeControl(std::function<bool()> isCancelled);
     template <class Work>
     std::uint32_t Run(const Work& work);
-    std::uint32_t RunExport(CmExportReader& reader, SmFoundRuns& found, const SmRunControl& control, ImData*& result,
-                            std::string* text);
+    bool PlaysExport(const SmFoundRuns& found, const SmRunControl& control);
+    std::uint32_t RunExport(CmExportReader& reader, SmFoundRuns& found, bool verifiesExport,
+                            const SmRunControl& control, ImData*& result, std::string* text);
 
     const std::string mDescription;
     std::optional<SmStorageExportSettings> mSettings;  // Read by the first run.
