@@ -645,11 +645,11 @@ TEST_F(StorageExport, VideoThatCannotBeDecodedIsVerifiedToo) {
         const auto describe = [&](const std::string& table) {
             return server.DescribeSource("<name>" + table + c.name + "</name>");
         };
-        const auto isRefused = [&](const std::string& source) {
+        const auto isRefused = [&](const std::string& source, const std::string& signatures) {
+            const std::string options = "<signing exported_signatures='" + signatures + "'/>";
             try {
-                const std::string bank = "scratch" + std::to_string(++mScratchBanks);
-                return Export({source, "<signing exported_signatures='include'/>", bank})
-                           .result->GetProperty(SignaturesMissing) != nullptr;
+                const SmOutcome outcome = Export({source, options, "scratch" + std::to_string(++mScratchBanks)});
+                return outcome.result->GetProperty(SignaturesMissing) != nullptr;
             } catch (const ImSigningError&) {
                 return true;
             }
@@ -659,7 +659,7 @@ TEST_F(StorageExport, VideoThatCannotBeDecodedIsVerifiedToo) {
         fs::remove_all(mFolder / "case");
         const SmOutcome outcome = Export({describe("honest"), "<signing exported_signatures='generate'/>"});
         EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), CmTestPlayer(describe("honest")).PlayAll());
-        EXPECT_FALSE(isRefused(outcome.text));
+        for (const char* const mode : {"include", "generate"}) EXPECT_FALSE(isRefused(outcome.text, mode)) << mode;
 
         for (const int replaced : {4, 2}) {
             CmColumns columns = ReadColumns(mFolder / "case");
@@ -668,7 +668,8 @@ TEST_F(StorageExport, VideoThatCannotBeDecodedIsVerifiedToo) {
             signatures.erase(signatures.begin(), signatures.begin() + replaced);
             const std::string name = "forged" + std::to_string(replaced);
             WriteColumns(server, name + c.name, columns);
-            EXPECT_TRUE(isRefused(describe(name))) << replaced << " of 4 records";
+            for (const char* const mode : {"include", "generate"})
+                EXPECT_TRUE(isRefused(describe(name), mode)) << mode << " with " << replaced << " of 4 replaced";
         }
     }
 }
