@@ -80,8 +80,7 @@ CmConditionalVideoDecoder::SmTested CmConditionalVideoDecoder::TestWithItsGroup(
     const bool hasKeyFrame = Reader().GetVideoData(CmTimeStamp(end), CmVideoReader::TimeMatch::AtOrBefore,
                                                    /*sequenceStart=*/true, keyFrame);
     if (!hasKeyFrame) return {end, end, mConditions.PassesVideo(record)};
-    return {begin, end,
-            mConditions.PassesVideo(keyFrame) && !(mMustHavePicture && HasLostItsPicture(keyFrame, end))};
+    return {begin, end, mConditions.PassesVideo(keyFrame) && !(mMustHavePicture && HasLostItsPicture(keyFrame, end))};
 }
 
 bool CmConditionalVideoDecoder::HasLostItsPicture(const CmGenericByteData& keyFrame, std::int64_t time) {
