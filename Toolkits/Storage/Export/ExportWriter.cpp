@@ -2,8 +2,6 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
-#include <algorithm>
-#include <initializer_list>
 #include <utility>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -114,8 +112,7 @@ std::unique_ptr<CmExportPropertySet> CmExportWriter::GetResultProperties() const
         if (applies) properties->AddProperty(name, new CmBooleanProperty(true));
     };
     const auto isTrueOfAny = [&](bool (CmSignatureChain::*test)() const) {
-        return std::ranges::any_of(std::initializer_list{&mRecordedChain, &mExportedChain},
-                                   [&](const auto* chain) { return *chain && ((**chain).*test)(); });
+        return (mRecordedChain && ((*mRecordedChain).*test)()) || (mExportedChain && ((*mExportedChain).*test)());
     };
     tell(SignaturesRemoved, mSignaturesRemoved);
     tell(SignaturesFromPrebuffer, mRecordedChain && mRecordedChain->IsAbandoned());
