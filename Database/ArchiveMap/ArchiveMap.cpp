@@ -66,12 +66,8 @@ std::list<std::string> GetNames(const CmArchiveTimeline::CmArchives& archives) {
 // --- Registration ---
 
 bool CmArchiveMap::AddArchiveTable(const std::string& liveName, const CmTablePtr& table) {
-    try {
-        // Closing the table would sign what is pending, and the map would not know of that signature.
-        table->CommitSignature();
-    } catch (const NmError::CmError&) {
-        // The records stay without a signature.
-    }
+    // Closing the table would sign what is pending, and the map would not know of that signature.
+    table->CommitSignature();
     return Register(Describe(liveName, table, table->ComputeColumnSummaries()));
 }
 

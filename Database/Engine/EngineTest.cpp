@@ -14,6 +14,7 @@
 #include "Database/Bank/BankFiles.h"
 #include "Database/Engine/DatabaseForTests.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
+#include "Database/Signing/Signature.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
@@ -364,6 +365,33 @@ TEST_P(Engine, TheMapKnowsTheSignatureOfRecordsThatWereCommittedInTheArchive) {
     CmArchiveMap::CmSlices ranges;
     db.archiveMap.GetArchiveTimeRangesOfColumn("Gate", SignatureColumnName, ranges);
     EXPECT_THAT(ranges, ElementsAre(NmTimeStamp::CmTimeSlice(TimeOfRecord(0), TimeOfRecord(4))));
+
+    const CmTablePtr archive = db->Public_OpenTable(db.archiveMap.GetArchivesOfTable("Gate").front());
+    std::string link = "InitialHash";
+    {
+        const CmScopedColumn column(*archive, archive->OpenTableColumn(SignatureColumnName));
+        const CmScopedReadCursor cursor(*column, SmVisibility::Committed);
+        for (bool more = cursor->MoveFirst(); more; more = cursor->MoveNext()) {
+            CmRecord record;
+            cursor->GetRecord(record);
+            CmSignature signature;
+            signature.DeserializeFromRecord(&record);
+            EXPECT_EQ(signature.GetInitialHash(), std::exchange(link, signature.GetHashOfHashes()));
+        }
+    }
+    db->Public_CloseTable(archive);
+}
+
+TEST_P(Engine, SignsWhatIsLeftOfARecordingThatPauses) {
+    CmManualClock clock;
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    db->Public_SignTable("Gate", SmSignTable::Yes);
+    recorder.Write(0, 2);
+    db->CheckDiskUsage();
+    EXPECT_THAT(recorder.GetTable().GetPendingHashLists(), SizeIs(2));
+    clock.Advance(CmTimeSpan::FromSeconds(30));
+    db->CheckDiskUsage();
+    EXPECT_THAT(recorder.GetTable().GetPendingHashLists(), IsEmpty());
 }
 
 TEST_P(Engine, AnArchiveOfBufferedRecordsGoesWhenTheyAreTooOldToCommit) {

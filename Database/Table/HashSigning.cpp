@@ -1,27 +1,55 @@
 #include "Database/Table/HashSigning.h"
 
-#include <utility>
+#include <cstdint>
+#include <string>
 
 #include "Database/Signing/Signature.h"
 
-namespace NmDatabase {
+using NmError::CmError;
+using NmTimeStamp::CmTimeSpan;
 
-SmSignedHashes SignHashes(const CmHashLists& hashes, signing_algorithm_t algorithm, const std::string& initialHash,
-                          SmChain chain, const CmCertificate& certificate) {
+namespace NmDatabase {
+namespace {
+
+constexpr CmTimeSpan SignatureInterval = CmTimeSpan::FromSeconds(30);
+constexpr std::uint64_t RecordsForTheEnd = 3;
+
+CmSignature MakeSignature(const CmHashLists& hashes, signing_algorithm_t algorithm, const std::string& initialHash) {
     CmSignature signature;
     signature.SetHashingAlgorithm(algorithm);
     signature.SetInitialHash(initialHash);
     signature.AddHashes(hashes);
-    signature.SetUnchained(chain == SmChain::Ends);
-    std::string link = signature.Sign(certificate);
-    return {signature.SerializeToRecord(), std::move(link)};
+    return signature;
+}
+
+}  // namespace
+
+void SignPendingHashes(CmTableColumn& master, CmTableColumn& signatures, SmSignHashes which,
+                       const CmCertificate& certificate) {
+    const signing_algorithm_t algorithm = master.GetHashingAlgorithm();
+    if (algorithm == signing_algorithm_t::None) return;
+    const bool all = which == SmSignHashes::All;
+    CmHashLists hashes;
+    master.TakeRecordHashes(all ? CmTimeSpan() : SignatureInterval, all ? 0 : RecordsForTheEnd, hashes);
+    if (hashes.empty()) return;
+    try {
+        CmSignature signature = MakeSignature(hashes, algorithm, master.GetSignatureHash());
+        signature.SetUnchained(all);
+        const std::string link = signature.Sign(certificate);
+        CmScopedWriteCursor(signatures)->AddRecord(*signature.SerializeToRecord());
+        master.SetSignatureHash(link);
+    } catch (const CmError&) {
+        // The recording matters more than its signature.
+    }
 }
 
 std::unique_ptr<CmRecord> MakeUnwrittenSignatureRecord(const CmHashLists& pending, NmTimeStamp::CmTimeStamp time,
                                                        signing_algorithm_t algorithm,
                                                        const CmCertificate& certificate) {
     if (pending.empty() || pending.front().empty() || time < pending.front().front().first.GetBegin()) return nullptr;
-    return SignHashes(pending, algorithm, "Unwritten!", SmChain::Continues, certificate).record;
+    CmSignature signature = MakeSignature(pending, algorithm, "Unwritten!");
+    signature.Sign(certificate);
+    return signature.SerializeToRecord();
 }
 
 bool BeginsAt(const CmHashLists& pending, NmTimeStamp::CmTimeStamp time) {

@@ -96,16 +96,11 @@ void CmTable::CloseIfUnused() {
 }
 
 void CmTable::CloseAll() {
-    if (mActive && mSpecial.master != nullptr && mSpecial.signature != nullptr) {
-        try {
-            // Closing the column would remove the buffered records anyway. Hashes of committed records after them can
-            // be signed only once they are gone.
-            mSpecial.master->ClearBuffer({}, SmClearBuffer::Everything);
-            CommitSignature();
-        } catch (const CmError&) {
-            // The last records stay unsigned.
-        }
-    }
+    // Closing the column would remove the buffered records anyway. Hashes of committed records after them can be signed
+    // only once they are gone.
+    if (mActive && mSpecial.master != nullptr)
+        NmError::Attempt([this] { mSpecial.master->ClearBuffer({}, SmClearBuffer::Everything); });
+    CommitSignature();
     mSpecial = {};
     mColumns.clear();
     mDeletedColumns.clear();

@@ -233,8 +233,11 @@ public:
     // anything changed. After a failure the table has no pre-buffer.
     bool SetPrebufferConfiguration(pre_buffer_mode_t mode, CmTimeSpan keepTime);
 
-    // Signs the pending hashes of committed records, and ends the chain.
+    // Signs what is still unsigned of the committed records. A recording's end calls it: the begin of buffering, and
+    // the close of a cursor or of the table. It throws nothing.
     void CommitSignature();
+    // Does so if a writer is open and nothing has been recorded for a while.
+    void CommitSignatureInPause();
     // If the process that wrote this open table was killed, its chain of signatures has no end. This returns the link
     // with which another table can continue the chain, or else an empty string.
     std::string GetOpenChainLink() const;

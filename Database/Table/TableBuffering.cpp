@@ -74,6 +74,7 @@ void CmTable::BeginBufferingRecords() {
         NM_THROW(CmTableError, "Error buffering records of table!", CmTableError::BufferRecords, error);
     }
     mBuffering = true;
+    CommitSignature();
 }
 
 void CmTable::BeginBufferingOfOpenColumns() {
@@ -201,17 +202,13 @@ bool CmTable::DiscardBufferedRecords() {
 
 void CmTable::CommitSignature() {
     const CmScopedCriticalSectionLock lock(mLock);
-    const signing_algorithm_t algorithm = GetSigningAlgorithm();
-    if (algorithm == signing_algorithm_t::None || mSpecial.signature == nullptr || mSpecial.master == nullptr) return;
-    CmTableColumn& master = *mSpecial.master;
-    CmHashLists hashes;
-    master.TakeRecordHashes({}, 0, hashes);
-    if (hashes.empty()) return;
+    if (mActive && mSpecial.master != nullptr && mSpecial.signature != nullptr)
+        SignPendingHashes(*mSpecial.master, *mSpecial.signature, SmSignHashes::All, mCertificate);
+}
 
-    const SmSignedHashes signature =
-        SignHashes(hashes, algorithm, master.GetSignatureHash(), SmChain::Ends, mCertificate);
-    CmScopedWriteCursor(*mSpecial.signature)->AddRecord(*signature.record);
-    master.SetSignatureHash({});
+void CmTable::CommitSignatureInPause() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mWriter.cursor && mWriter.cursor->IsPausing()) CommitSignature();
 }
 
 std::string CmTable::GetOpenChainLink() const {

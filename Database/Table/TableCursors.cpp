@@ -99,13 +99,14 @@ CmTableWriteCursor* CmTable::OpenWriteCursor(SmSigning signing) {
 void CmTable::CloseWriteCursor(CmTableWriteCursor* handle) {
     const CmScopedCriticalSectionLock lock(mLock);
     CmTableWriteCursor& cursor = HandleToInternal(handle);
-    if (--mWriterCount != 0) return;
+    if (--mWriterCount != 0) return CommitSignature();
     // On disk, the columns drop their buffered records themselves.
     if (mPrebufferMode == pre_buffer_mode_t::Memory) mPrebuffer->ClearBuffer(SmClearBuffer::Everything);
     mPrebuffer->ForgetStates();
     const std::unique_ptr<CmError> failure = cursor.Close();
     mWriter.cursor.reset();
     mWriter.columns.clear();
+    CommitSignature();
     CloseIfUnused();
     if (failure) throw CmError(*failure);
 }

@@ -12,6 +12,13 @@ void ThrowIfFailed(const CmTableColumn& column) {
     if (const std::unique_ptr<CmError> failure = column.GetFatalError()) throw CmError(*failure);
 }
 
+// The archive's signatures continue those that it has received. The live table begins a new chain.
+void SwapChains(CmTableColumn& a, CmTableColumn& b) {
+    const std::string link = a.GetSignatureHash();
+    a.SetSignatureHash(b.GetSignatureHash());
+    b.SetSignatureHash(link);
+}
+
 void SwapRuns(CmTableColumn& a, CmTableColumn& b) {
     CmTableColumnSlices runs;
     a.SwapTimeSliceList(runs);
@@ -76,6 +83,7 @@ void CmTableSplit::ExchangeStorage() {
     for (SmColumnPair& pair : mPairs) {
         pair.live->GetColumnBank().ExchangeState(pair.archive->GetColumnBank());
         SwapRuns(*pair.live, *pair.archive);
+        SwapChains(*pair.live, *pair.archive);
         // A column removes its buffered records when it is closed for the last time. This keeps it open until the
         // archive is closed.
         if (pair.archive->HasBufferedRecords()) pair.archive->Open();

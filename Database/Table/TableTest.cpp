@@ -517,6 +517,41 @@ TEST_P(SignedTable, VerifiesAlongOneChainAlsoWhenEncrypted) {
 INSTANTIATE_TEST_SUITE_P(, SignedTable, testing::Values(pre_buffer_mode_t::Disk, pre_buffer_mode_t::Memory),
                          [](const auto& info) { return info.param == pre_buffer_mode_t::Disk ? "Disk" : "Memory"; });
 
+TEST_F(Table, SignsWheneverARecordingMayHaveEndedButKeepsOneChain) {
+    table->EnableSigning();
+    CmTestWriter writer(*table);
+    const std::pair<const char*, std::function<void()>> ends[] = {
+        {"an event", [&] { table->BeginBufferingRecords(); }},
+        {"a cursor beside others", [&] { CmTestWriter(*table).Close(); }},
+        {"a pause",
+         [&] {
+             table->CommitSignatureInPause();
+             EXPECT_EQ(table->GetPendingHashLists().size(), 2u) << "It has only begun.";
+             clock.SetWallTime(At(-100'000));
+             clock.Advance(CmTimeSpan::FromSeconds(30));
+             table->CommitSignatureInPause();
+         }},
+        {"the last cursor", [&] { writer.Close(); }},
+    };
+    std::string link = "InitialHash";
+    std::int64_t time = 0;
+    const CmTestReader reader(*table);
+    for (const auto& [name, end] : ends) {
+        SCOPED_TRACE(name);
+        table->EndBuffering();
+        writer.AddAll(Frames(time, time + 2000, 1000));
+        end();
+        ASSERT_TRUE(reader->MoveLast(reader.Id(SignatureColumnName)));
+        CmSignature signature;
+        signature.DeserializeFromRecord(reader.Get(SignatureColumnName).get());
+        EXPECT_EQ(signature.GetInitialHash(), std::exchange(link, signature.GetHashOfHashes()));
+        EXPECT_EQ(signature.GetHashes().begin()->first, Slice(time, time + 1000));
+        EXPECT_EQ(signature.GetHashes().size(), 2u);
+        EXPECT_TRUE(signature.IsUnchained());
+        time += 10'000;
+    }
+}
+
 // --- Removal and ranges ---
 
 TEST_F(Table, RemovalSparesTheMasterRecordsAtItsEnds) {

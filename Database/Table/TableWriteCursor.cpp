@@ -13,9 +13,8 @@ namespace {
 
 using CmCursorError = CmTableWriteCursorError;
 
-constexpr CmTimeSpan SignatureInterval = CmTimeSpan::FromSeconds(30);
-// The newest records stay unsigned, so that closing the table always has something to end the chain with.
-constexpr std::uint64_t UnsignedRecords = 3;
+// Whoever asks IsPausing does so every ten seconds, so a pause is signed before it has lasted 30.
+constexpr CmTimeSpan ShortestPause = CmTimeSpan::FromSeconds(20);
 
 constexpr char AddRecordsFailed[] = "Error adding records of table write cursor!";
 constexpr char GetColumnIdFailed[] = "Error getting column id for table column of table write cursor!";
@@ -32,7 +31,6 @@ CmTableWriteCursor::CmTableWriteCursor(const CmCertificate& certificate, const C
             if (signing == SmSigning::Disabled) continue;
             CmWriteCursor& cursor = **mColumns.back().cursor;
             if (column == special.commitSequence) mSequenceCursor = &cursor;
-            if (column == special.signature) mSignatureCursor = &cursor;
         }
         AlignSequenceColumn(lastRecord);
     } catch (const CmError& error) {
@@ -101,28 +99,15 @@ void CmTableWriteCursor::AddRecord(const SmColumn& column, const SmRecordToWrite
     const signing_algorithm_t hashing = hashed ? column.column->GetHashingAlgorithm() : signing_algorithm_t::None;
     (*column.cursor)->AddRecord(*record.record, {.state = record.state, .hashing = hashing, .commit = commit});
     UpdateSequenceForRecord(*column.column, *record.record);
-    if (hashing != signing_algorithm_t::None && mSignatureCursor != nullptr) WriteSignatureIfDue(hashing);
+    if (hashing == signing_algorithm_t::None || mSpecial.signature == nullptr) return;
+    SignPendingHashes(*mSpecial.master, *mSpecial.signature, SmSignHashes::IfDue, mCertificate);
+    mPauseBegin = NmThread::CmDeadline::ExactlyAfter(ShortestPause);
 }
 
 void CmTableWriteCursor::UpdateSequenceForRecord(const CmTableColumn& column, const CmRecord& record) {
     if (mSequenceCursor == nullptr || mBuffering) return;
     const bool definesTimeLine = mSpecial.master != nullptr ? &column == mSpecial.master : !column.IsStateColumn();
     if (definesTimeLine) mSpecial.commitSequence->AddEndRecord(record.GetBeginTime(), *mSequenceCursor);
-}
-
-void CmTableWriteCursor::WriteSignatureIfDue(signing_algorithm_t algorithm) {
-    CmTableColumn& master = *mSpecial.master;
-    CmHashLists hashes;
-    master.TakeRecordHashes(SignatureInterval, UnsignedRecords, hashes);
-    if (hashes.empty()) return;
-    const SmSignedHashes signature =
-        SignHashes(hashes, algorithm, master.GetSignatureHash(), SmChain::Continues, mCertificate);
-    try {
-        mSignatureCursor->AddRecord(*signature.record);
-        master.SetSignatureHash(signature.link);
-    } catch (const CmError&) {
-        // The recording matters more than its signature. The next one continues from the last that was stored.
-    }
 }
 
 void CmTableWriteCursor::AlignSequenceColumn(const CmTimeSlice& lastRecord) {

@@ -16,6 +16,7 @@
 #include "Database/Signing/Certificate.h"
 #include "Database/Table/NameOrder.h"
 #include "Database/Table/RecordBatch.h"
+#include "Primitives/Thread/Deadline.h"
 
 namespace NmDatabase {
 
@@ -44,6 +45,8 @@ public:
     void CheckBatch(CmColumnNames names, CmRecordsToWrite records) const;
     // Returns the name as it was given, if the column exists.
     std::string GetColumnId(const std::string& name) const;
+    // Returns true if no record has been hashed for a while, by the server's clock.
+    bool IsPausing() const { return mPauseBegin.IsOver(); }
     void Deactivate() { mActive = false; }
     // Ends the running sequence and closes all column cursors. Returns the first fatal error of a column, or null if
     // everything is stored. Afterwards the cursor can only be destroyed.
@@ -61,7 +64,6 @@ private:
     const SmColumn& GetColumn(const std::string& name) const;
     void AddRecord(const SmColumn& column, const SmRecordToWrite& record, SmCommit commit);
     void UpdateSequenceForRecord(const CmTableColumn& column, const CmRecord& record);
-    void WriteSignatureIfDue(signing_algorithm_t algorithm);
     void AlignSequenceColumn(const CmTimeSlice& lastRecord);
 
     const CmCertificate& mCertificate;
@@ -70,9 +72,8 @@ private:
     const SmSigning mSigning;
     bool mActive = true;
     std::vector<SmColumn> mColumns;
-    // Each of these is null if the table lacks the column or signing is disabled.
-    CmWriteCursor* mSequenceCursor = nullptr;
-    CmWriteCursor* mSignatureCursor = nullptr;
+    CmWriteCursor* mSequenceCursor = nullptr;  // Null if the table lacks the column or signing is disabled.
+    NmThread::CmDeadline mPauseBegin = NmThread::CmDeadline::Never();
 };
 
 }  // namespace NmDatabase

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <map>
 
 namespace NmDatabase {
 namespace {
@@ -58,6 +59,7 @@ bool CmArchiveRuns::AreStickersKnown() {
 }
 
 bool CmArchiveRuns::CheckDiskUsage(SmLateBanks late) {
+    SignPausedRecordings(late);
     mContext.stickerStore.SaveStickers();
     mBanks.CheckFileHandles();
     bool isStopping = false;
@@ -68,6 +70,16 @@ bool CmArchiveRuns::CheckDiskUsage(SmLateBanks late) {
         if (!isStopping) SplitLiveTables(banks, late);
     });
     return !isStopping;
+}
+
+void CmArchiveRuns::SignPausedRecordings(SmLateBanks late) {
+    std::map<CmDirectory, CmTableList> written;
+    for (const CmTablePtr& table : mContext.tables.GetWrittenTables()) written[table->GetParentPath()].push_back(table);
+    for (const auto& [bank, tables] : written)
+        (void)mSignings.Start(bank, [tables = tables] {
+            for (const CmTablePtr& table : tables) table->CommitSignatureInPause();
+        });
+    if (late == SmLateBanks::WaitFor) mSignings.WaitForAll();
 }
 
 void CmArchiveRuns::SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late) {
@@ -89,6 +101,7 @@ void CmArchiveRuns::ReportFailureOf(const std::function<void()>& check) {
 }
 
 void CmArchiveRuns::Finish() {
+    mSignings.WaitForAll();
     mSplits.WaitForAll();
     mRunTimes.WaitForAll();
 }

@@ -21,8 +21,9 @@ public:
     CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter, CmTableChanges& changes,
                   CmBankOperations& banks);
 
-    // Also splits live tables that have stopped recording. The work on each bank has threads of its own. Returns false
-    // if the server is stopping. An error becomes an event. One thread at a time may call it.
+    // Also signs recordings that pause, and splits live tables that have stopped recording. The work on each bank has
+    // threads of its own. Returns false if the server is stopping. An error becomes an event. One thread at a time may
+    // call it.
     bool CheckDiskUsage(SmLateBanks late);
     // Waits for the work on disks that has been left to threads.
     void Finish();
@@ -36,6 +37,7 @@ public:
 
 private:
     bool AreStickersKnown();
+    void SignPausedRecordings(SmLateBanks late);
     void SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late);
     void ReportFailureOf(const std::function<void()>& check);
     // Returns false if an earlier run is still busy.
@@ -49,7 +51,8 @@ private:
     CmDatabaseArchiver mArchiver;
     const NmThread::CmDeadline mEndOfWaitForStickers;
     std::atomic<bool> mWaitReported{false};
-    CmBankThreads mSplits{"Splitting old tables", mContext.events},
+    CmBankThreads mSignings{"Signing paused recordings", mContext.events},
+        mSplits{"Splitting old tables", mContext.events},
         mRunTimes{"Storing the time of an archive run", mContext.events};
 };
 
