@@ -796,6 +796,10 @@ TEST_F(StorageExport, NobodyCanChangeAnExportWithoutTheKey) {
         fs::rename(b, a);
         fs::rename(a + "~", b);
     };
+    const auto changeSettings = [](const std::string& table, const std::string& text, const std::string& other) {
+        for (const std::string& file : {table + "/config.xml", table + "/config_copy.xml"})
+            WriteText(file, ReplaceAll(ReadText(file), text, other));
+    };
     std::vector<std::pair<std::string, std::function<void(const std::string&)>>> cases{
         {"Table removed", [&](const auto& forged) { fs::remove_all(findArchives(forged)[1]); }},
         {"Table copied",
@@ -837,6 +841,14 @@ TEST_F(StorageExport, NobodyCanChangeAnExportWithoutTheKey) {
              for (const std::string& file : {added + "/config.xml", added + "/config_copy.xml"})
                  WriteText(file, ReplaceAll(ReadText(file), element, element + " xmlns=\"odd\""));
          }},
+        {"Table hidden by a marker",
+         [&](const auto& forged) { WriteText(findArchives(forged)[1] + "/temporary.txt", ""); }},
+        {"Table hidden by an empty folder",
+         [&](const auto& forged) { fs::create_directory(findArchives(forged)[1] + "/" + MediaColumnName + "/more"); }},
+        {"Table hidden by an unknown algorithm",
+         [&](const auto& forged) { changeSettings(findArchives(forged)[1], "SHA2", "SHA7"); }},
+        {"Table hidden by times without an end",
+         [&](const auto& forged) { changeSettings(findArchives(forged)[1], "<end_time>1", "<end_time>"); }},
     };
     for (const std::string column : {MediaColumnName, ExportedSignatureColumnName}) {
         const auto add = [&](const std::string& name, const std::function<void(CmStored&)>& change) {

@@ -5,7 +5,8 @@
     check_signatures.py CERTIFICATE FOLDER   does the same for records that were played
     check_signatures.py CERTIFICATE          prints the fingerprint of the key in the file
 
-TABLE is the table's folder in the exported folder. It must not be encrypted.
+TABLE is the table's folder in the exported folder. It must not be encrypted. The exported folder may hold several
+cameras, but nothing that an export does not write. Otherwise a player could show more than what was signed, or less.
 
 CERTIFICATE is a table's "Public Key Certificate.xml". FOLDER holds what was played: for the records N = 1, 2, ..., the
 property Exported_Signatures as N.signature and the packets as N-1.packet, N-2.packet, ...
@@ -15,7 +16,10 @@ anybody can replace it.
 """
 import base64
 import hashlib
+import itertools
+import mmap
 import pathlib
+import re
 import struct
 import subprocess
 import sys
@@ -25,42 +29,39 @@ from xml.etree import ElementTree
 
 MEDIA = "7ea9b53b-749e-420b-891b-43b238f6144e"
 SIGNATURES = "2df16e48-06be-11e1-a0ff-e1314924019b"
+COLUMNS = [MEDIA, SIGNATURES, "8b742df9-5ba1-49df-ace1-66e54f5dc295", "908d3e34-3510-4372-9e3f-20c53b92490a",
+           "f3f39289-0372-410d-8936-802b1e627567"]
+# What may lie in the exported folder; see doc/database-bank-folder.md. The paths of folders end with a slash.
+FILES = re.compile(
+    r"(config|config_copy|cache|stickers|stickers_copy)\.xml|synckey|(bank_owner|no_stickers)\.txt|lost\+found/.*"
+    r"|([^/]+/)?desktop\.ini|[^/]+/((config|config_copy)\.xml)?"
+    rf"|[^/]+/({'|'.join(COLUMNS)})/((pindex|cindex|sindex\d+)\.idx|block\d+\.blk|Public Key Certificate\.xml)?")
+# What may stand in the settings of a table; see doc/database-files.md.
+TIMES = ["begin_time", "end_time", "meta_data_first_record", "meta_data_last_record", "begin_time_last_record",
+         "end_time_first_record"]
+SETTINGS = {"description", "group", "archive_source", "meta_data", "signing_algorithm", "encryption", "column"}
+CHILDREN = {"bank": SETTINGS | {"table"}, "table": SETTINGS | {"name", "size"}, "meta_data": {"entry"},
+            "column": {"name", "size", *TIMES}, "encryption": {"algorithm", "size_to_encrypt", "password_selection"}}
+VALUES = {"size": r"\d{1,19}", "signing_algorithm": "SHA2"}
+# The text archive of a signature up to its bytes, and what is between them and the signer; see doc/database-signing.md.
+SIGNED = re.compile(rb"1 2\n0 (?:11|64) (\w+) 0 0 \d+(?: 0){7}((?: \d+ \d+ 64 \w{64})+) ")
+SIGNER = re.compile(rb" ([01]) 5 1 2\n1 ")
+HEADER = struct.Struct("<QQQIHBB")  # See doc/database-record.md.
 LARGEST_CORRECTION = 10_000  # Milliseconds by which a recorder may have moved a camera's time.
 
 
-class Archive:
-    """The start of a signature's text archive, which is described in doc/database-signing.md."""
-
-    def __init__(self, data):
-        self.rest = data
-
-    def numbers(self, count):
-        *fields, self.rest = self.rest.split(None, count)
-        return [int(field) for field in fields]
-
-    def string(self):
-        length, _, rest = self.rest.lstrip().partition(b" ")
-        self.rest = rest[int(length):]
-        return rest[:int(length)]
-
-
-def read_signature(data):
+def read_signature(archive):
     """Returns the initial hash, the digests, the signature bytes, the mark and the key."""
-    archive = Archive(data)
-    archive.numbers(3)  # Tracking, version and object number.
-    initial = archive.string()
-    _, _, count, _ = archive.numbers(4)
-    archive.numbers(6)  # The class information of the first entry.
-    digests = []
-    for _ in range(count):
-        archive.numbers(2)
-        digests.append(archive.string())
-    signature = archive.string()
-    mark = b"\xff" if archive.numbers(1) == [1] else b"\x00"
-    archive.numbers(4)  # The class information of the certificate.
-    archive.string()  # Its identity.
-    archive.numbers(2)  # The class information of the key.
-    return initial, digests, signature, mark, archive.string()
+    def split_string(text):
+        length, _, rest = text.partition(b" ")
+        return rest[:int(length)], rest[int(length):]
+
+    signed = SIGNED.match(archive)
+    signature, rest = split_string(archive[signed.end():])
+    signer = SIGNER.match(rest)
+    _, rest = split_string(rest[signer.end():])  # The signer's identity.
+    key, _ = split_string(rest[len(" 0 0 "):])
+    return signed[1], re.findall(rb" 64 (\w+)", signed[2]), signature, b"\xff" if signer[1] == b"1" else b"\x00", key
 
 
 def digest(data):
@@ -92,156 +93,155 @@ def fingerprint(key):
 
 def read_played(folder):
     """Yields the signature and the packets of each record. The signature is None if the record has none."""
-    numbers = {int(file.name.split("-")[0].split(".")[0]) for kind in ("signature", "packet")
-               for file in folder.glob("*." + kind)}
-    for record in range(1, max(numbers, default=0) + 1):
+    for record in range(1, len({file.stem.split("-")[0] for file in folder.iterdir()}) + 1):
         signature = folder / f"{record}.signature"
         count = len(list(folder.glob(f"{record}-*.packet")))
         packets = [(folder / f"{record}-{packet + 1}.packet").read_bytes() for packet in range(count)]
         yield signature.read_bytes() if signature.exists() else None, packets
 
 
-HEADER = struct.Struct("<QQQIHBB")  # See doc/database-record.md.
-
-
-def read_blocks(column):
-    """Yields the place and the payload of each record. A place is what the index should say about the record."""
-    blocks = []
-    for path in column.glob("block*.blk"):
-        with path.open("rb") as file:
-            blocks.append((file.read(8)[::-1], int(path.stem[5:]), path))
-    for _, number, path in sorted(blocks):
-        with path.open("rb") as file:
-            end = 0
-            while len(header := file.read(HEADER.size)) == HEADER.size and any(header[:8]):
-                begin, until, flags, size, count, padding, _ = HEADER.unpack(header)
-                offset, payload = end, file.read(size)
-                end += HEADER.size + size + padding
-                if len(payload) != size or file.seek(end) != end:
-                    sys.exit(f"A record of {path} is cut off")
-                yield (begin, until, flags, number, offset, end, count), payload
-            while header:
-                if any(header):
-                    sys.exit(f"There is something behind the last record of {path}")
-                header = file.read(1 << 20)
-
-
 def read_index(column):
-    """Yields the place of each record, as doc/database-index-files.md describes them."""
-    def read(path, header, entry):
-        data = path.read_bytes()
-        if data[-4:] != b"CLOS" or (len(data) - header - 4) % entry.size:
-            sys.exit(f"{path} was not closed. Copy the table first, with an export that includes the signatures")
-        return entry.iter_unpack(data[header:-4])
+    """Yields the begin, end, flags, block, begin and end offset, and number of packets of each record."""
+    def read(name, header, entry):
+        data = (column / name).read_bytes()
+        if data[-4:] != b"CLOS":
+            sys.exit(f"{column} was not closed. Copy the table first, with an export that includes the signatures")
+        return struct.iter_unpack(entry, data[header:-4])  # See doc/database-index-files.md.
 
-    for number, _, _ in read(column / "pindex.idx", 8, struct.Struct("<IQQ")):
-        yield from read(column / f"sindex{number}.idx", 4, struct.Struct("<QQQIIII"))
+    for number, _, _ in read("pindex.idx", 8, "<IQQ"):
+        yield from read(f"sindex{number}.idx", 4, "<QQQIIII")
 
 
 def read_column(column):
-    """Yields the place and the payload of each record that is played."""
-    has_index = any(column.glob("*.idx"))  # Without one, players look through the block files too.
-    index = read_index(column) if has_index else iter(())
-    for place, payload in read_blocks(column):
-        if has_index and next(index, None) != place:
-            sys.exit(f"The index of {column} does not fit the records")
-        yield place, payload
-    if next(index, None):
-        sys.exit(f"The index of {column} has more records than there are")
+    """Yields the begin and the packets of each record. The records must follow each other in time and on the disk."""
+    last_begin, last_end = -1, 0
+    for number, entries in itertools.groupby(read_index(column), lambda entry: entry[3]):
+        block, expected = column / f"block{number}.blk", 0
+        with block.open("rb") as file:
+            data = memoryview(mmap.mmap(file.fileno(), 0, access=mmap.ACCESS_READ))
+        for begin, end, flags, _, offset, next_offset, count in entries:
+            payload = data[offset + HEADER.size:next_offset]
+            header = HEADER.pack(begin, end, flags, len(payload), count, 0, 0)
+            if offset != expected or data[offset:offset + HEADER.size] != header or not last_begin < begin >= last_end:
+                sys.exit(f"The index of {column} does not fit the records")
+            yield begin, split_record(begin, end, count, payload)
+            expected, last_begin, last_end = next_offset, begin, end
+        if expected != len(data):
+            sys.exit(f"There is something behind the last record of {block}")
+    if {f"block{entry[3]}.blk" for entry in read_index(column)} != {block.name for block in column.glob("*.blk")}:
+        sys.exit(f"The index of {column} lacks records")
 
 
 def split_record(begin, end, count, payload):
     """Returns the packets of a record. Players leave out a sub-record that breaks a rule, and all behind it."""
-    if not count:
-        return [payload]
     packets, offset, last_begin, last_end = [], 0, begin, begin
-    while offset + HEADER.size <= len(payload):
-        sub_begin, sub_end, _, size, inner, padding, _ = HEADER.unpack_from(payload, offset)
-        if inner or not last_begin <= sub_begin <= sub_end or not last_end <= sub_end <= end:
-            break
+    for _ in range(count):
+        sub_begin, sub_end, _, size, *rest = HEADER.unpack_from(payload, offset)
         packets.append(payload[offset + HEADER.size:offset + HEADER.size + size])
-        offset, last_begin, last_end = offset + HEADER.size + size + padding, sub_begin, sub_end
-    if offset != len(payload) or len(packets) != count:
+        if any(rest) or not last_begin <= sub_begin <= sub_end or not last_end <= sub_end <= end:
+            break
+        offset, last_begin, last_end = offset + HEADER.size + size, sub_begin, sub_end
+    if count and offset != len(payload):
         sys.exit("A record does not hold the packets that it should")
-    return packets
+    return packets or [payload]
+
+
+def to_milliseconds(time):
+    return time // 10_000 - 11_644_473_600_000
 
 
 def check_time(begin, packet):
     """Requires that the record has the time of its first packet. See doc/packets.md for the packets."""
     offset = {b"\x00\x10": 20, b"\x00\x20": 12, b"\x00\x30": 12}.get(packet[:2])
-    if offset is None or len(packet) < offset + 8:
-        return
-    milliseconds = begin // 10_000 - 11_644_473_600_000
-    if abs(milliseconds - int.from_bytes(packet[offset:offset + 8], "big", signed=True)) > LARGEST_CORRECTION:
+    time = int.from_bytes(packet[offset:offset + 8], "big", signed=True) if offset else to_milliseconds(begin)
+    if abs(to_milliseconds(begin) - time) > LARGEST_CORRECTION:
         sys.exit("A record has another time than its packets")
 
 
-def read_settings(bank):
-    """Yields the name and the settings of each table, which can be stored in three places."""
-    def parse(path):
-        try:
-            return ElementTree.parse(path)
-        except ElementTree.ParseError as error:
-            sys.exit(f"{path} is damaged: {error}")
+def read_settings(path):
+    """Returns the settings of a table, or of each table in cache.xml. Players could read another form otherwise."""
+    def is_plain(element):
+        names = {(child.tag, child.get("key"), child.findtext("name")) for child in element}
+        return len(names) == len(element) and {child.tag for child in element} <= CHILDREN.get(element.tag, set()) and \
+            re.fullmatch(VALUES.get(element.tag, "(?s).*"), element.text or "")
 
-    for path in bank.glob("*/config*.xml"):
-        yield path.parent.name, parse(path)
-    if (bank / "cache.xml").exists():
-        for table in parse(bank / "cache.xml").iter("table"):
-            yield table.findtext("name"), table
+    text = re.sub(r"\n<!-- crc32 \w+ -->$", "", path.read_text("utf-8"))
+    root = ElementTree.fromstring(text)
+    if "<!" in text or text.count("<?") != 1 or root.get("version") != "1.2" or not all(map(is_plain, root.iter())):
+        sys.exit(f"{path} is not as an export writes it")
+    return root.findall("table") or [root]
 
 
-def find_folder(parent, name):
-    """Returns the folder with the name. Players ignore case, so there must not be another one."""
-    folders = [path for path in parent.iterdir() if path.name.lower() == name.lower()]
-    if folders != [parent / name]:
-        sys.exit(f"{parent} must have one folder {name}, and none that differs in case")
-    return folders[0]
+def has_times(settings, table, is_live):
+    """Returns whether the settings have the right times, on which players rely. Some may be 0 in the live table."""
+    said = {column.findtext("name"): [column.findtext(time) for time in TIMES] for column in settings.iter("column")}
+    for column in filter(pathlib.Path.is_dir, table.iterdir()):
+        times = [None] * len(TIMES)
+        if records := list(read_index(column)):
+            (begin, first_end, first_flags, *_), (last_begin, end, last_flags, *_) = records[0], records[-1]
+            times = list(map(str, [to_milliseconds(begin), to_milliseconds(end), first_flags, last_flags,
+                                   to_milliseconds(last_begin), to_milliseconds(first_end)]))
+        if said.pop(column.name, None) not in [times, times[:2] + ["0"] * 4][:1 + is_live]:
+            return False
+    return not said
 
 
 def find_parts(table):
     """Returns the folders that are played as this table, in the order in which they were recorded."""
-    parts = {}
-    for name, settings in read_settings(table.parent):
-        sources = ("".join(each.itertext()) for each in settings.iter() if each.tag.endswith("archive_source"))
-        if table.name.lower() in map(str.lower, sources):
-            recorded = settings.findtext(".//entry[@key='table:recorded']")
-            parts[name] = int(recorded or 0)
-        if settings.find(".//encryption") is not None and (name in parts or name == table.name):
-            sys.exit("The table is encrypted. Copy it first, with an export without encryption that includes the "
-                     "signatures")
-    return [find_folder(table.parent, name) for name in [*sorted(parts, key=parts.get), table.name]]
+    bank, ages = table.parent, {}
+    for path in bank.rglob("*"):
+        if path.is_symlink() or not FILES.fullmatch(str(path.relative_to(bank)) + "/" * path.is_dir()):
+            sys.exit(f"{path} does not belong to an export")
+    tables = [path for path in bank.iterdir() if path.is_dir() and path.name != "lost+found"]
+    if len({path.name.lower() for path in tables}) != len(tables):
+        sys.exit(f"{bank} must have one folder for each table, and none that differs in case")
+    cached = [each for path in bank.glob("cache.xml") for each in read_settings(path)]
+    for path in tables:
+        settings = [each for file in path.glob("config*.xml") for each in read_settings(file)]
+        settings += [each for each in cached if each.findtext("name") == path.name]
+        claims = {(each.findtext("archive_source", "").lower(), each.findtext("meta_data/entry[@key='table:recorded']"),
+                   each.find("encryption") is not None) for each in settings}
+        if len(claims) != 1:
+            sys.exit(f"{path} has no settings, or some that contradict each other")
+        (source, age, is_encrypted), = claims
+        if table.name.lower() not in (source, path.name.lower()):
+            continue
+        if is_encrypted:
+            sys.exit("The table is encrypted. Copy it first, with an export that includes the signatures")
+        for each in settings:
+            if (each.tag == "table" or each.find("column") is not None) and not has_times(each, path, path == table):
+                sys.exit(f"The settings of {path} do not fit its records")
+        ages[path] = int(age)
+    return sorted(ages, key=lambda path: (path == table, ages[path]))
 
 
 def read_table(table):
     """Yields as read_played does."""
     for part in find_parts(table):
-        signatures = read_column(find_folder(part, SIGNATURES))
-        for (begin, end, *_, count), payload in read_column(find_folder(part, MEDIA)):
-            packets = split_record(begin, end, count, payload)
+        signatures = read_column(part / SIGNATURES)
+        for begin, packets in read_column(part / MEDIA):
             check_time(begin, packets[0])
-            place, signature = next(signatures, ((None,), None))
-            yield signature if place[0] == begin else None, packets
+            signed_begin, signature = next(signatures, (None, [None]))
+            yield bytes(signature[0]) if signed_begin == begin else None, packets
         if next(signatures, None):
             sys.exit(f"{part} has a signature without a record")
 
 
 def main(certificate, records):
-    signed = signer = None
-    number = 0
-    mark, cuts = b"", []
+    signed, signer, number, cuts = b"InitialHash", None, 0, []
     for number, (archive, packets) in enumerate(records, 1):
         if archive is None:
             sys.exit(f"Record {number} has no signature")
         initial, digests, signature, mark, key = read_signature(archive)
-        if number == 1 and initial != b"InitialHash":
-            cuts.append("before the first")
-        signed = digest((signed or initial) + b"".join(digests) + mark)
-        signer = signer or key
-        if digests != list(map(digest, packets)) or key != signer or not verifies(key, signature, signed):
+        if number == 1:
+            cuts += ["before the first"] * (initial != signed)
+            signed, signer = initial, key
+        if (initial, key) != (signed, signer) or digests != list(map(digest, packets)):
             sys.exit(f"Record {number} does not verify")
-    if not number:
-        sys.exit("There are no records")
+        signed = digest(initial + b"".join(digests) + mark)
+    # Each signature continues from the one before, so the last one covers all records.
+    if not number or not verifies(signer, signature, signed):
+        sys.exit("The last signature does not verify" if number else "There are no records")
     if mark != b"\xff":
         cuts.append("after the last")
     print(number, "records verified with the key", fingerprint(signer), flush=True)
@@ -254,15 +254,15 @@ def main(certificate, records):
 if __name__ == "__main__":
     if len(sys.argv) not in (2, 3):
         sys.exit(__doc__)
-    path = pathlib.Path(sys.argv[1]).resolve()
-    is_table = path.is_dir()
-    if is_table and not (path / SIGNATURES).is_dir():
+    path, *played = [pathlib.Path(argument).resolve() for argument in sys.argv[1:]]
+    file = path / SIGNATURES / "Public Key Certificate.xml" if path.is_dir() else path
+    if not file.exists():
         sys.exit("There are no signatures")
-    file = path / SIGNATURES / "Public Key Certificate.xml" if is_table else path
-    key_in_file = base64.b64decode(ElementTree.parse(file).findtext("public_key"))
-    if is_table:
-        main(key_in_file, read_table(path))
-    elif len(sys.argv) == 2:
-        print(fingerprint(key_in_file))
-    else:
-        main(key_in_file, read_played(pathlib.Path(sys.argv[2])))
+    try:
+        key_in_file = base64.b64decode(ElementTree.parse(file).findtext("public_key"))
+        if path.is_dir() or played:
+            main(key_in_file, read_table(path) if path.is_dir() else read_played(*played))
+        else:
+            print(fingerprint(key_in_file))
+    except Exception as error:  # pylint: disable=broad-except
+        sys.exit(f"Something is missing or damaged: {error!r}")
