@@ -14,14 +14,14 @@ CmColumnTimeline::CmColumnTimeline(const std::vector<SmPlacedArchive>& archives,
             records != nullptr && mRecorded.Contains(archive->recordingTime))
             Add({&archive->name, archive->recordingTime, place, records, 0});
     mArchives = mEntries.size();
-    for (std::size_t i = 0; i < mArchives; ++i) mByBegin.push_back({i, {}});
+    for (std::size_t i = 0; i < mArchives; ++i)
+        if (HasNew(i)) mByBegin.push_back({i, {}});
     const auto begin = [this](const SmBegun& each) { return mEntries[each.entry].records->first.GetBegin(); };
     const auto isEarlier = [&](const SmBegun& a, const SmBegun& b) { return begin(a) < begin(b); };
     if (!std::is_sorted(mByBegin.begin(), mByBegin.end(), isEarlier))
         std::stable_sort(mByBegin.begin(), mByBegin.end(), isEarlier);
     CmTimeStamp greatest = CmTimeStamp::FromTicks(0);
-    for (SmBegun& each : mByBegin)
-        each.greatestEnd = greatest = std::max(greatest, mEntries[each.entry].records->last.GetEnd());
+    for (SmBegun& each : mByBegin) each.greatestEnd = greatest = std::max(greatest, FindWholeEnd(each.entry));
 }
 
 void CmColumnTimeline::SetLive(const SmBrowsedColumn& column, const SmTablePlace& place) {
@@ -46,10 +46,8 @@ void CmColumnTimeline::Add(SmEntry entry) {
 SmPlayedTable CmColumnTimeline::Describe(std::size_t entry) const {
     if (entry >= mEntries.size()) return {};
     const SmEntry& found = mEntries[entry];
-    const std::size_t end = FindEndOfLast(entry);
-    const CmTimeSlice& last = end == entry ? found.records->last : mEntries[end].records->first;
     return {{*found.table, found.age}, found.records->first, found.records->last,
-            found.begin != entry,      last.GetEnd(),        static_cast<std::ptrdiff_t>(found.place.number)};
+            found.begin != entry,      FindWholeEnd(entry),  static_cast<std::ptrdiff_t>(found.place.number)};
 }
 
 std::size_t CmColumnTimeline::Find(std::size_t place) const {
@@ -69,6 +67,20 @@ std::size_t CmColumnTimeline::FindEndOfLast(std::size_t entry) const {
     const auto end =
         std::partition_point(after, mEntries.end(), [=](const SmEntry& each) { return each.begin <= begin; });
     return static_cast<std::size_t>(end - mEntries.begin()) - 1;
+}
+
+CmTimeStamp CmColumnTimeline::FindWholeEnd(std::size_t entry) const {
+    const std::size_t end = FindEndOfLast(entry);
+    return end == entry ? mEntries[entry].records->last.GetEnd() : mEntries[end].records->first.GetEnd();
+}
+
+// Returns where the last record of the entry is at the time, which is not before it.
+std::size_t CmColumnTimeline::FindPieceAt(std::size_t entry, CmTimeStamp time) const {
+    const auto begin = mEntries.begin() + static_cast<std::ptrdiff_t>(entry);
+    const auto end = mEntries.begin() + static_cast<std::ptrdiff_t>(FindEndOfLast(entry));
+    const auto next = std::partition_point(
+        begin + 1, end + 1, [time](const SmEntry& each) { return each.records->first.GetBegin() <= time; });
+    return static_cast<std::size_t>(next - mEntries.begin()) - 1;
 }
 
 std::size_t CmColumnTimeline::FindEntry(CmTimeStamp age, SmPlayDirection direction) const {
@@ -92,24 +104,30 @@ SmPlayedTable CmColumnTimeline::FindRecorded(CmTimeStamp age, SmPlayDirection di
 std::vector<SmPlayedTable> CmColumnTimeline::FindTablesAt(CmTimeStamp time,
                                                           std::optional<std::size_t> recording) const {
     std::vector<SmPlayedTable> tables;
-    const auto isWanted = [&](std::size_t entry) {
-        return !recording || mEntries[entry].place.recording == *recording;
+    const auto add = [&](std::size_t entry) {
+        const bool isWanted = !recording || mEntries[entry].place.recording == *recording;
+        if (isWanted) tables.push_back(Describe(entry));
+        return isWanted;
     };
-    const auto next = std::partition_point(mByBegin.begin(), mByBegin.end(), [&](const SmBegun& each) {
-        return mEntries[each.entry].records->first.GetBegin() <= time;
-    });
-    // A table that begins with the rest of a record may have nothing new before the next one begins.
-    for (auto each = next; each != mByBegin.end() && (tables.empty() || tables.back().continues); ++each)
-        if (isWanted(each->entry)) tables.push_back(Describe(each->entry));
+    const auto begin = [this](const SmBegun& each) { return mEntries[each.entry].records->first.GetBegin(); };
+    const auto next = std::partition_point(mByBegin.begin(), mByBegin.end(),
+                                           [&](const SmBegun& each) { return begin(each) <= time; });
+    // In a table that begins with the rest of a record, another one begins before its last one does or with it.
+    CmTimeStamp nearest(NmTimeStamp::SmStampKind::Maximum);
+    for (auto each = next; each != mByBegin.end() && begin(*each) < nearest; ++each)
+        if (add(each->entry))
+            nearest =
+                std::min(nearest, (tables.back().continues ? tables.back().last : tables.back().first).GetBegin());
     // The start of the nearest record that is known to be over by then. What has ended earlier can't be nearer.
-    CmTimeStamp nearest = CmTimeStamp::FromTicks(0);
+    nearest = CmTimeStamp::FromTicks(0);
     for (auto each = next; each != mByBegin.begin() && (--each)->greatestEnd > nearest;) {
-        if (!isWanted(each->entry)) continue;
-        tables.push_back(Describe(each->entry));
-        const CmTimeStamp begin = tables.back().last.GetBegin();
-        if (begin < time && tables.back().end <= time) nearest = std::max(nearest, begin);
+        if (const std::size_t piece = FindPieceAt(each->entry, time); piece != each->entry && piece < mArchives)
+            add(piece);
+        if (!add(each->entry)) continue;
+        const CmTimeStamp last = tables.back().last.GetBegin();
+        if (last < time && tables.back().end <= time) nearest = std::max(nearest, last);
     }
-    if (mEntries.size() > mArchives && isWanted(mArchives)) tables.push_back(Describe(mArchives));
+    if (mEntries.size() > mArchives) add(mArchives);
     return tables;
 }
 

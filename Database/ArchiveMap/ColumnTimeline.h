@@ -60,6 +60,8 @@ private:
     // These tell where the last record of the entry begins, and where it ends.
     std::size_t FindBeginOfLast(std::size_t entry) const;
     std::size_t FindEndOfLast(std::size_t entry) const;
+    CmTimeStamp FindWholeEnd(std::size_t entry) const;
+    std::size_t FindPieceAt(std::size_t entry, CmTimeStamp time) const;
     bool HasNew(std::size_t entry) const;
     std::size_t FindEntry(CmTimeStamp age, SmPlayDirection direction) const;
 
@@ -70,8 +72,8 @@ private:
     std::size_t mArchives = 0;  // How many of the entries are archives.
     std::string mLiveTable;
     SmArchiveColumnRange mLiveRecords;
-    // The archives in the order of their first record, with the greatest end up to each. So every search starts by
-    // bisection, although they may overlap.
+    // The archives in which a record begins, in the order of their first record, with the greatest end up to each. So
+    // every search starts by bisection, although they may overlap.
     struct SmBegun {
         std::size_t entry;
         CmTimeStamp greatestEnd;

@@ -92,20 +92,24 @@ CmTimeSlice CmPrecedence::FindSequence(std::size_t table, CmTimeStamp time, SmMo
     CmMergedTable& own = mTables[table];
     const bool forward = direction == After;
     CmTimeSlice stored = own.MoveSequenceTo(time, forward ? AtOrAfter : AtOrBefore);
-    for (; stored.IsValid() && IsNearer(stored, best, direction);
-         stored = own.MoveSequenceTo(stored.GetBegin(), direction)) {
-        CmTimeSlice whole = stored;
-        if (!own.TrimSequenceSlice(whole)) continue;
-        CmTimeStamp from =
-            forward ? std::max(time, whole.GetBegin() - Millisecond) : std::min(time, whole.GetEnd() + Millisecond);
-        for (;;) {
-            const CmTimeSlice media = FindMedia(table, from, direction, {});
-            if (!media.Overlaps(whole)) break;
-            const CmTimeSlice served = CutSequence(table, whole, media);
-            if (LiesPast(served, time, direction)) return served;
-            from =
-                forward ? std::max(served.GetEnd(), media.GetBegin()) : std::min(served.GetBegin(), media.GetBegin());
+    while (stored.IsValid() && IsNearer(stored, best, direction)) {
+        CmTimeSlice whole = stored, next;
+        if (own.TrimSequenceSlice(whole)) {
+            CmTimeStamp from =
+                forward ? std::max(time, whole.GetBegin() - Millisecond) : std::min(time, whole.GetEnd() + Millisecond);
+            CmTimeSlice media = FindMedia(table, from, direction, best);
+            for (; media.Overlaps(whole); media = FindMedia(table, from, direction, best)) {
+                const CmTimeSlice served = CutSequence(table, whole, media);
+                if (LiesPast(served, time, direction)) return served;
+                from = forward ? std::max(served.GetEnd(), media.GetBegin())
+                               : std::min(served.GetBegin(), media.GetBegin());
+            }
+            if (!media.IsValid()) return {};
+            next = own.MoveSequenceTo(media.GetBegin(), AtOrBefore);  // The other table hides those in between.
         }
+        const bool isPast =
+            next.IsValid() && (forward ? next.GetBegin() > stored.GetBegin() : next.GetBegin() < stored.GetBegin());
+        stored = isPast ? next : own.MoveSequenceTo(stored.GetBegin(), direction);
     }
     return {};
 }
