@@ -621,6 +621,8 @@ void MoveTile(CmRandomRecording& drawn) {
         const SmTile tile =
             host.Await(id, [&](const SmTile& each) { return each.Shows(expected.time) && !isLive(each); });
         ExpectPictures({{expected.time, Look(tile.pictures.back())}}, source, {expected});
+        SCOPED_TRACE("saved");
+        ExpectPictures({{expected.time, Look(host.GetCurrentImage(id))}}, source, {expected});
         for (const SmShownPicture& each : tile.pictures)
             EXPECT_FALSE(source.hidesSecrets && ShowsSecret(Look(each))) << each.time - ClipBeginTime;
     }

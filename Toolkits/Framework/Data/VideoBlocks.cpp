@@ -26,6 +26,22 @@ void CopyPacket(const ImData& picture, CmGenericByteData& packet) {
             .SetEndTimeStamp(CmTimeStamp(picture.GetBeginTimeStamp()));
 }
 
+void AddParameterSets(std::vector<std::uint8_t> sets, CmGenericByteData& packet) {
+    const CmGenericVideoStreamDataPacket original(packet.GetData(), packet.GetLength(), SmAttach::OneThread);
+    const std::uint8_t* const payload = original.GetPayload();
+    sets.insert(sets.end(), payload, payload + original.GetPayloadLength());
+    CmGenericVideoStreamDataPacket completed(/*releaseOnDestruction=*/true);
+    std::uint32_t orientation = 0, fieldMode = 0;
+    bool isInterlaced = false, isTopFieldFirst = false;
+    if (completed.Allocate(sets.size()) && completed.SetPayload(sets.data(), sets.size()) &&
+        completed.SetCodec(original.GetCodec()) && completed.SetSequenceNumber(original.GetSequenceNumber()) &&
+        completed.SetKeyFrame(true) && completed.SetBeginTimeStamp(original.GetBeginTimeStamp()) &&
+        completed.SetEndTimeStamp(original.GetEndTimeStamp()) && original.GetOrientation(orientation) &&
+        completed.SetOrientation(orientation) && original.GetInterlacing(isInterlaced, isTopFieldFirst, fieldMode) &&
+        completed.SetInterlacing(isInterlaced, isTopFieldFirst, fieldMode))
+        packet = completed;
+}
+
 std::unique_ptr<CmGenericByteData> JoinVideoPackets(
     const std::vector<std::pair<const std::uint8_t*, std::uint64_t>>& packets, const CmTimeStamp& begin) {
     try {

@@ -25,6 +25,8 @@ namespace NmToolkit {
 bool HasOtherTimeInPacket(const ImData& picture);
 // Copies the picture's packet and gives the copy the picture's time.
 void CopyPacket(const ImData& picture, NmMediaProcessing::CmGenericByteData& packet);
+// Puts parameter sets in front of the payload of a key frame's packet.
+void AddParameterSets(std::vector<std::uint8_t> sets, NmMediaProcessing::CmGenericByteData& packet);
 
 // Returns one block that owns its bytes and ends at the last packet, or null if the packets cannot be joined.
 std::unique_ptr<NmMediaProcessing::CmGenericByteData> JoinVideoPackets(

@@ -45,27 +45,6 @@ SmParameterSets ReadSetsOf(const ImMediaData& picture) {
     return ReadParameterSets(packet.GetCodec(), {picture.GetMediaBodyPointer(), picture.GetMediaBodySize()});
 }
 
-// Makes a packet that begins with the parameter sets.
-bool AddParameterSets(const ImMediaData& picture, std::vector<std::uint8_t> payload, CmGenericByteData& packet) {
-    const std::uint8_t* const body = picture.GetMediaBodyPointer();
-    payload.insert(payload.end(), body, body + picture.GetMediaBodySize());
-    CmGenericByteData original;
-    CopyPacket(picture, original);
-    const CmGenericVideoStreamDataPacket header(original.GetData(), original.GetLength(), SmAttach::OneThread);
-    CmGenericVideoStreamDataPacket completed(/*releaseOnDestruction=*/true);
-    std::uint32_t orientation = 0, fieldMode = 0;
-    bool isInterlaced = false, isTopFieldFirst = false;
-    if (!completed.Allocate(payload.size()) || !completed.SetPayload(payload.data(), payload.size()) ||
-        !completed.SetCodec(header.GetCodec()) || !completed.SetSequenceNumber(header.GetSequenceNumber()) ||
-        !completed.SetKeyFrame(true) || !completed.SetBeginTimeStamp(header.GetBeginTimeStamp()) ||
-        !completed.SetEndTimeStamp(header.GetEndTimeStamp()) || !header.GetOrientation(orientation) ||
-        !completed.SetOrientation(orientation) || !header.GetInterlacing(isInterlaced, isTopFieldFirst, fieldMode) ||
-        !completed.SetInterlacing(isInterlaced, isTopFieldFirst, fieldMode))
-        return false;
-    packet = completed;
-    return true;
-}
-
 }  // namespace
 
 CmVideoReader::CmVideoReader(ImSourceToolkit* source)
@@ -389,7 +368,8 @@ bool CmVideoReader::GetVideoData(const CmTimeStamp& time, TimeMatch match, bool 
     if (picture == nullptr) return false;
     CmBytes sets;
     if (picture->isKey && ReadSetsOf(*picture->data).AreMissing()) sets = FindParameterSets(picture->time);
-    if (sets.empty() || !AddParameterSets(*picture->data, std::move(sets), packet)) CopyPacket(*picture->data, packet);
+    CopyPacket(*picture->data, packet);
+    if (!sets.empty()) AddParameterSets(std::move(sets), packet);
     packet.SetNotes(std::make_shared<SmItemNotes>(entry->record, *picture->data));
     return true;
 }

@@ -1,8 +1,10 @@
 #include "Toolkits/Renderer/Queues/GOPBuffer.h"
 
-#include <utility>
+#include <algorithm>
 
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/GenericVideo/SequentialVideoDecoder.h"
+#include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
 #include "Toolkits/Framework/Data/VideoBlocks.h"
 #include "Toolkits/Renderer/Queues/DxSurfaceTransformer.h"
 
@@ -14,85 +16,98 @@ using NmThread::CmScopedCriticalSectionLock;
 
 constexpr std::size_t MostPacketsInGroup = 10'000;
 constexpr std::uint64_t MostBytesInGroup = 64 << 20;
+// No decoder holds back more, so later packets have no picture that is shown before the key frame.
+constexpr std::size_t MostLeadingPictures = 16;
+
+SmParameterSets ReadSetsOf(const CmRawVideoByteDataAccess& packet) {
+    return ReadParameterSets(packet.codec, {packet.payload, packet.payloadLength});
+}
 
 // Chooses by the packet, because with B pictures a picture's time depends on the packets that follow. The time only
 // decides among the pictures of a video block.
 class CmPictureChooser : public ImSurfaceConsumer {
 public:
-    CmPictureChooser(std::int64_t packetTime, std::int64_t pictureTime)
-        : mPacketTime(packetTime), mPictureTime(pictureTime) {}
+    CmPictureChooser(CmSharedNotes packet, std::int64_t time) : mPacket(std::move(packet)), mTime(time) {}
 
     void OnSurface(const DxSurfacePtr& surface) override {
-        if (surface->GetPacketTime().GetAsMilliseconds() != mPacketTime) return;
+        if (surface->GetNotes() != mPacket) return;
         if (!mResult || !HasWantedTime(*mResult) || HasWantedTime(*surface)) mResult = surface;
     }
     const DxSurfacePtr& GetResult() const { return mResult; }
 
 private:
-    bool HasWantedTime(const CmDxSurface& surface) const {
-        return surface.GetTimeStamp().GetAsMilliseconds() == mPictureTime;
-    }
+    bool HasWantedTime(const CmDxSurface& surface) const { return surface.GetTimeStamp().GetAsMilliseconds() == mTime; }
 
-    const std::int64_t mPacketTime, mPictureTime;
+    const CmSharedNotes mPacket;
+    const std::int64_t mTime;
     DxSurfacePtr mResult;
 };
 
 }  // namespace
 
-void CmGOP::AddRecord(const std::shared_ptr<const ImData>& record) {
-    const auto* const vector = dynamic_cast<const ImMediaDataVector*>(record.get());
-    if (vector == nullptr)
-        Add(record, record->GetBeginTimeStamp());
-    else
-        for (const ImMediaData* item : vector->GetMediaDataVector()) Add({record, item}, item->GetBeginTimeStamp());
-}
-
-std::optional<std::size_t> CmGOP::Add(std::shared_ptr<const ImData> packet, std::int64_t time) {
+std::optional<std::size_t> CmGOP::Add(std::shared_ptr<const SmItemNotes> packet) {
     const CmScopedCriticalSectionLock lock(mLock);
     if (mPackets.size() >= MostPacketsInGroup || mBytes >= MostBytesInGroup) return std::nullopt;
-    mBytes += packet->GetDataSize();
-    mPackets.push_back({std::move(packet), time});
+    mBytes += packet->packet.GetDataSize();
+    mPackets.push_back(std::move(packet));
     return mPackets.size() - 1;
 }
 
-std::optional<std::size_t> CmGOP::Find(std::int64_t packetTime) const {
+CmSharedNotes CmGOP::GetPacket(std::size_t index) const {
     const CmScopedCriticalSectionLock lock(mLock);
-    for (std::size_t index = mPackets.size(); index-- > 0;)
-        if (mPackets[index].time == packetTime) return index;
-    return std::nullopt;
+    return mPackets[index];
 }
 
-DxSurfacePtr CmGOP::DecodeUpTo(std::size_t index, std::int64_t pictureTime) const {
-    std::vector<SmPacket> packets;
+void CmGOP::Decode(CmSequentialVideoDecoder& decoder, const std::function<bool()>& isEnough) const {
+    std::vector<std::shared_ptr<const SmItemNotes>> packets;
     {
         const CmScopedCriticalSectionLock lock(mLock);
-        packets.assign(mPackets.begin(), mPackets.begin() + static_cast<std::ptrdiff_t>(index) + 1);
+        packets = mPackets;
     }
-    CmPictureChooser chooser(packets.back().time, pictureTime);
-    CmSequentialVideoDecoder decoder({.lowDelay = true, .numberOfThreads = -1, .deferReset = true}, &chooser);
-    for (const SmPacket& packet : packets) {
-        CmGenericByteData bytes(/*releaseOnDestruction=*/true);
-        CopyPacket(*packet.data, bytes);
-        decoder.Decode(bytes);
+    for (std::size_t index = 0; index < packets.size() && !isEnough(); ++index) {
+        CmGenericByteData packet(/*releaseOnDestruction=*/true);
+        CopyPacket(packets[index]->packet, packet);
+        if (index == 0 && !mParameterSets.empty() &&
+            ReadSetsOf(CmRawVideoByteDataAccess(packet, false, nullptr)).AreMissing())
+            AddParameterSets(mParameterSets, packet);
+        packet.SetNotes(packets[index]);
+        decoder.Decode(packet);
     }
-    decoder.Flush();
+}
+
+DxSurfacePtr SmCodedPicture::Decode(const CmGOP* earlier) const {
+    CmPictureChooser chooser(group->GetPacket(index), time);
+    // Several threads would not always know which pictures lack others.
+    CmSequentialVideoDecoder decoder({.numberOfThreads = 1, .deferReset = true}, &chooser);
+    if (earlier != nullptr) earlier->Decode(decoder, [] { return false; });
+    group->Decode(decoder, [&] { return chooser.GetResult() != nullptr; });
+    // A picture that only comes out now may refer to a missing one without being marked.
+    if (earlier != nullptr || !before) decoder.Flush();
     return chooser.GetResult();
 }
 
 DxSurfacePtr SmCodedPicture::DecodeSnapshot(const SmImageRenderingParameters& parameters) const {
-    const DxSurfacePtr decoded = group ? group->DecodeUpTo(index, time) : nullptr;
-    return decoded ? CmDxSurfaceTransformer(parameters).Transform(decoded, std::nullopt, mask) : nullptr;
+    DxSurfacePtr decoded = group ? Decode(nullptr) : nullptr;
+    if (before && (!decoded || decoded->GetMarkerFlag()))
+        if (DxSurfacePtr whole = Decode(before.get())) decoded = std::move(whole);
+    if (!decoded) return nullptr;
+    const bool isHidden = decoded->GetMask() == GetMaskOfWholePicture();
+    return CmDxSurfaceTransformer(parameters).Transform(decoded, std::nullopt, isHidden ? decoded->GetMask() : mask);
 }
 
-std::optional<SmCodedPicture> CmGOPBuffer::Add(std::shared_ptr<const ImData> packet, bool isKeyFrame,
-                                               std::int64_t keyTime, std::int64_t time) {
-    if (isKeyFrame) {
-        mGroup = std::make_shared<CmGOP>();
-        mKeyTime = keyTime;
+std::optional<SmCodedPicture> CmGOPBuffer::Add(std::shared_ptr<const SmItemNotes> packet,
+                                               const CmGenericByteData& input) {
+    const CmRawVideoByteDataAccess header(input, false, nullptr);
+    if (header.IsKeyFrame()) {
+        if (SmParameterSets sets = ReadSetsOf(header); sets.areComplete && !sets.content.empty())
+            mParameterSets = std::move(sets.content);
+        mBefore = std::exchange(mGroup, std::make_shared<CmGOP>(mParameterSets));
     }
-    if (!mGroup || keyTime != mKeyTime) return std::nullopt;
-    const std::optional<std::size_t> index = mGroup->Add(std::move(packet), time);
-    return index ? SmCodedPicture{mGroup, *index, time} : SmCodedPicture{.time = time};
+    if (!mGroup) return std::nullopt;
+    const std::optional<std::size_t> index = mGroup->Add(std::move(packet));
+    if (!index) return SmCodedPicture();
+    if (*index > MostLeadingPictures) mBefore.reset();
+    return SmCodedPicture{.group = mGroup, .before = *index > 0 ? mBefore : nullptr, .index = *index};
 }
 
 }  // namespace NmToolkit

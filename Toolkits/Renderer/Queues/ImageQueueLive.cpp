@@ -20,12 +20,10 @@ constexpr std::size_t LeastLeftOut = 12;
 
 }  // namespace
 
-struct CmImageQueueLive::SmLiveNotes : SmItemNotes {
-    SmLiveNotes(const std::shared_ptr<const ImData>& data, SmCodedPicture place)
-        : SmItemNotes(data, *data), coded(std::move(place)), isHidden(IsPreamble()) {}
+struct CmImageQueueLive::SmLiveNotes : SmCodedNotes {
+    using SmCodedNotes::SmCodedNotes;
 
-    SmCodedPicture coded;
-    bool isHidden;  // The picture is decoded only for those that follow.
+    bool isHidden = IsPreamble();  // The picture is decoded only for those that follow.
 };
 
 CmImageQueueLive::CmImageQueueLive(const SmImageQueueSettings& settings, ImImageQueueObserver& observer)
@@ -115,9 +113,10 @@ void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
     const std::int64_t time = packet.GetEndTimeStamp().GetAsMilliseconds();
     mObserver.GetDiagnostics().AddFrame(isKeyFrame, data->GetDataSize(), time);
 
-    auto place = mGroups.Add(data, isKeyFrame, packet.GetBeginTimeStamp().GetAsMilliseconds(), time);
+    const auto item = std::make_shared<const SmItemNotes>(data, *data);
+    auto place = mGroups.Add(item, packet);
     if (!place) return;
-    const auto notes = std::make_shared<SmLiveNotes>(data, std::move(*place));
+    const auto notes = std::make_shared<SmLiveNotes>(*item, std::move(*place));
     packet.SetNotes(notes);
     if (Decode(packet) && isKeyFrame && !notes->isHidden && !mHasDecodedPicture) mHeldKeyFrame = notes;
 }

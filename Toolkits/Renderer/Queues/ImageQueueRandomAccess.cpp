@@ -60,6 +60,8 @@ SmRecordedFrame CmImageQueueRandomAccess::FetchFrame(std::int64_t time, TimeMatc
 CmImageQueue::SmQueuedImage CmImageQueueRandomAccess::PrepareFrame(const SmRecordedFrame& frame) {
     SmQueuedImage image = PrepareImage(frame.surface, frame.coded, mProvider.GetDecoder());
     CmImageDetails& details = image.details;
+    // The group of packets must not live as long as the surface, which the host's thread may free.
+    if (details.surface != frame.surface) details.surface->SetNotes(nullptr);
     details.surface->WaitForSyncPoint();
     MoveToRenderDevice(image);
     details.surface->WaitForSyncPoint();

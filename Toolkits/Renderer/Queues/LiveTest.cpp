@@ -206,6 +206,7 @@ TEST_F(CmLiveQueue, TheRenderThreadNeitherWaitsForTheSourceNorFreesItsPictures) 
     observer.queue = nullptr;
     EXPECT_TRUE(TakeImage(*mQueue));
     EXPECT_FALSE(first.expired());
+    Put(GetClip()[10]);  // Until then, pictures could refer to that group.
     mQueue->OnIdle();
     EXPECT_TRUE(first.expired());
 }

@@ -10,6 +10,7 @@
 namespace NmToolkit {
 
 using namespace NmMediaProcessing;
+using NmTimeStamp::CmTimeStamp;
 
 namespace {
 
@@ -19,9 +20,50 @@ constexpr std::int64_t LongestRun = 17;
 
 }  // namespace
 
+// Sorts the packets that the decoder reads into groups, from which a snapshot decodes the same.
+class CmVideoDataProvider::CmDecoderInput final : public ImVideoDataAccess {
+public:
+    explicit CmDecoderInput(CmVideoReader& reader) : mReader(reader) {}
+
+    void Reset() override {
+        mReader.Reset();
+        mGroups = {};
+    }
+    bool GetVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
+                      CmGenericByteData& packet) override {
+        if (!mReader.GetVideoData(time, match, sequenceStart, packet)) return false;
+        const auto notes = std::dynamic_pointer_cast<const SmItemNotes>(packet.GetNotes());
+        // A group that was decoded before another one is of no use to this one.
+        if (notes->packet.GetBeginTimeStamp() != mNextTime) mGroups = {};
+        mTime = notes->packet.GetBeginTimeStamp();
+        mNextTime.reset();
+        if (auto place = mGroups.Add(notes, packet))
+            packet.SetNotes(std::make_shared<SmCodedNotes>(*notes, std::move(*place)));
+        return true;
+    }
+    bool HasVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart) override {
+        return mReader.HasVideoData(time, match, sequenceStart);
+    }
+    bool GetVideoDataTime(const CmTimeStamp& time, TimeMatch match, bool sequenceStart, CmTimeStamp& found) override {
+        const bool isFound = mReader.GetVideoDataTime(time, match, sequenceStart, found);
+        // The decoder asks which packet follows the one that it has read.
+        if (isFound && match == TimeMatch::After && !sequenceStart && time.GetAsMilliseconds() == mTime)
+            mNextTime = found.GetAsMilliseconds();
+        return isFound;
+    }
+
+private:
+    CmVideoReader& mReader;
+    CmGOPBuffer mGroups;
+    std::optional<std::int64_t> mTime, mNextTime;  // Of the packet that was read last, and the one that follows it.
+};
+
 CmVideoDataProvider::CmVideoDataProvider(ImPlaybackCache& cache)
-    : mCache(cache), mReader(&cache), mDecoder(std::make_unique<CmRandomAccessVideoDecoder>()) {
-    mDecoder->SetDataAccess(&mReader);
+    : mCache(cache),
+      mReader(&cache),
+      mInput(std::make_unique<CmDecoderInput>(mReader)),
+      mDecoder(std::make_unique<CmRandomAccessVideoDecoder>()) {
+    mDecoder->SetDataAccess(mInput.get());
 }
 
 CmVideoDataProvider::~CmVideoDataProvider() = default;
@@ -33,7 +75,7 @@ void CmVideoDataProvider::SetDecoderConfiguration(const SmVideoDecoderConfigurat
 void CmVideoDataProvider::RecreateDecoder() {
     auto decoder = std::make_unique<CmRandomAccessVideoDecoder>();
     decoder->SetConfiguration(mDecoder->GetConfiguration());
-    decoder->SetDataAccess(&mReader);
+    decoder->SetDataAccess(mInput.get());
     mDecoder = std::move(decoder);
 }
 
@@ -48,9 +90,8 @@ void CmVideoDataProvider::Invalidate(std::int64_t time1, std::int64_t time2) {
 }
 
 void CmVideoDataProvider::Reset() {
-    mReader.Reset();  // This also clears the cache.
+    mInput->Reset();  // This also clears the cache.
     mDecoder->Reset();
-    mLastGroup.reset();
 }
 
 SmRecordedFrame CmVideoDataProvider::GetFrame(std::int64_t time, TimeMatch match,
@@ -66,7 +107,8 @@ SmRecordedFrame CmVideoDataProvider::GetFrame(std::int64_t time, TimeMatch match
         frame.result = SmPictureSearch::DecodingFailed;
     }
     if (!frame) return frame;
-    frame.coded = Locate(frame.surface->GetPacketTime().GetAsMilliseconds());
+    if (const auto notes = std::dynamic_pointer_cast<const SmCodedNotes>(frame.surface->GetNotes()))
+        frame.coded = notes->coded;
     frame.coded.time = frame.surface->GetTimeStamp().GetAsMilliseconds();
     frame.coded.mask = frame.surface->GetMask();
     return frame;
@@ -80,42 +122,14 @@ bool CmVideoDataProvider::DecodeAhead(const std::function<bool()>& isInterrupted
     }
 }
 
-SmCodedPicture CmVideoDataProvider::Locate(std::int64_t packetTime) {
-    std::optional<std::size_t> index = mLastGroup ? mLastGroup->Find(packetTime) : std::nullopt;
-    // The last record of a recording may have grown. Then the second attempt reads the whole group again.
-    for (int attempt = 0; !index && attempt < 2; ++attempt) {
-        if (attempt > 0) mLastGroup.reset();
-        ReadGroup(packetTime);
-        if (mLastGroup) index = mLastGroup->Find(packetTime);
-    }
-    return index ? SmCodedPicture{mLastGroup, *index} : SmCodedPicture();
-}
-
-void CmVideoDataProvider::ReadGroup(std::int64_t packetTime) {
-    NmTimeStamp::CmTimeStamp keyTime;
-    if (!mReader.GetVideoDataTime(ToTimeStamp(packetTime), TimeMatch::AtOrBefore, /*sequenceStart=*/true, keyTime))
-        return mLastGroup.reset();
-    // Playback moves on from record to record within the group, so only the new ones are read.
-    const bool isContinued = mLastGroup && mLastKeyTime == keyTime.GetAsMilliseconds() && mLastRecordBegin < packetTime;
-    mLastKeyTime = keyTime.GetAsMilliseconds();
-    auto record = isContinued ? mReader.FindRecordAfter(mLastRecordBegin) : mReader.FindRecordAtOrBefore(*mLastKeyTime);
-    if (!isContinued) mLastGroup = std::make_shared<CmGOP>();
-    while (record && record->GetBeginTimeStamp() <= packetTime) {
-        mLastGroup->AddRecord(record);
-        mLastRecordBegin = record->GetBeginTimeStamp();
-        if (record->GetEndTimeStamp() >= packetTime) break;
-        record = mReader.FindRecordAfter(mLastRecordBegin);
-    }
-}
-
 std::optional<std::int64_t> CmVideoDataProvider::FindFrameTime(std::int64_t time, TimeMatch match) {
-    NmTimeStamp::CmTimeStamp found;
+    CmTimeStamp found;
     if (!mReader.GetVideoDataTime(ToTimeStamp(time), match, /*sequenceStart=*/false, found)) return std::nullopt;
     return found.GetAsMilliseconds();
 }
 
 std::optional<std::int64_t> CmVideoDataProvider::FindKeyFrameTime(std::int64_t time, TimeMatch match) {
-    NmTimeStamp::CmTimeStamp found;
+    CmTimeStamp found;
     if (!mReader.GetVideoDataTime(ToTimeStamp(time), match, /*sequenceStart=*/true, found)) return std::nullopt;
     return found.GetAsMilliseconds();
 }

@@ -78,19 +78,16 @@ private:
         std::optional<std::int64_t> previous;  // The time of the picture before them.
     };
 
+    class CmDecoderInput;
+
     std::shared_ptr<const ImData> GetCurrentRecord();
     SmRun FindRun(std::int64_t time);
-    SmCodedPicture Locate(std::int64_t packetTime);
-    // Reads the packets that it takes to decode that packet, which may be in several records.
-    void ReadGroup(std::int64_t packetTime);
 
     ImPlaybackCache& mCache;
     CmVideoReader mReader;
+    const std::unique_ptr<CmDecoderInput> mInput;
     std::unique_ptr<NmMediaProcessing::CmRandomAccessVideoDecoder> mDecoder;
     std::uint32_t mLastCodec = NmMediaProcessing::SmVideoCodec::None;
-    std::shared_ptr<CmGOP> mLastGroup;
-    std::optional<std::int64_t> mLastKeyTime;  // The time of that group's key frame.
-    std::int64_t mLastRecordBegin = 0;         // The start of the last record that was added to it.
 };
 
 }  // namespace NmToolkit
