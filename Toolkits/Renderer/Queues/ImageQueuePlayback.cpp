@@ -15,7 +15,7 @@ constexpr std::int64_t LeastDecodeAhead = 50;
 constexpr std::int64_t ShortWait = 10, WaitAfterFailure = 100, WaitAtEnd = 1000;
 constexpr std::int64_t PrefetchTrial = 2000;
 constexpr std::int64_t LeastMeasuredTime = 50, MostMeasuredTime = 1000;
-constexpr std::int64_t ToleratedClockError = 20, ToleratedJumpBack = 1000;
+constexpr std::int64_t ToleratedClockError = 20, LongestCorrection = 1000;
 
 }  // namespace
 
@@ -72,20 +72,24 @@ void CmImageQueuePlayback::SetSpeed(double speed) {
 }
 
 void CmImageQueuePlayback::Synchronize(std::int64_t position, std::int64_t delay) {
-    {
-        const CmScopedCriticalSectionLock lock(mLock);
-        const std::int64_t target = AdvanceMediaTime(position, delay, mSpeed), jump = target - mClock.GetTime();
-        if (mImages.empty() || static_cast<double>(std::abs(jump)) >= std::abs(mSpeed) * ToleratedClockError) {
-            mClock.Set(target, mSpeed);
-            if (mSpeed == 0 || (IsBeyond(0, jump) && std::abs(jump) > ToleratedJumpBack)) mImages.clear();
-        }
+    const CmScopedCriticalSectionLock lock(mLock);
+    const std::int64_t target = AdvanceMediaTime(position, delay, mSpeed);
+    const auto jump = static_cast<double>(std::abs(target - mClock.GetTime()));
+    if (mImages.empty() || jump >= std::abs(mSpeed) * ToleratedClockError) {
+        mClock.Set(target, mSpeed);
+        if (mSpeed == 0 || jump > std::max(std::abs(mSpeed), 1.0) * LongestCorrection) mImages.clear();
     }
-    if (mProvider.HasGapAt(GetClockTime())) JumpOverGap();
+    mHasJumped = mImages.empty();
 }
 
 std::int64_t CmImageQueuePlayback::DecodeStep() {
     FreeUsedImages();
     const std::int64_t now = GetClockTime();
+    if (mHasJumped && mSpeed != 0) {
+        const bool isShown = ShowAt(now);
+        mHasJumped = false;
+        if (isShown) return 0;
+    }
     const SmFetch fetch = PlanFetch(now);
     ControlPrefetching(fetch);
     std::int64_t wait = IsFull() ? DecodeAhead() : Fetch(fetch);
@@ -98,7 +102,12 @@ std::int64_t CmImageQueuePlayback::DecodeStep() {
     }
     // A new tag announces a new request, which makes a redraw pointless.
     if (mRedraw == SmRedraw::Required || (mRedraw == SmRedraw::Wanted && mSpeed == 0 && tag == mTagOfLastStep)) {
-        Redraw();
+        std::int64_t shownTime = now;
+        {
+            const CmScopedCriticalSectionLock lock(mLock);
+            shownTime = mShownTime.value_or(now);
+        }
+        ShowAt(shownTime);
         wait = 0;
     }
     mRedraw = SmRedraw::No;
@@ -241,21 +250,18 @@ std::uint32_t CmImageQueuePlayback::Classify(const CmImageDetails& image, std::i
     return position != image.time && mProvider.HasGapAt(position) ? ImageStatus::NextToGap : ImageStatus::Ordinary;
 }
 
-void CmImageQueuePlayback::Redraw() {
-    std::optional<std::int64_t> shownTime;
-    {
-        const CmScopedCriticalSectionLock lock(mLock);
-        shownTime = mShownTime;
-    }
-    const std::int64_t time = shownTime.value_or(GetClockTime());
-    if (const SmRecordedFrame frame = FetchFrame(time, TimeMatch::AtOrAfter)) {
+bool CmImageQueuePlayback::ShowAt(std::int64_t time) {
+    // Playing backward, the clock never reaches a picture that comes later.
+    const SmRecordedFrame frame =
+        FetchFrame(time, TimeMatch::AtOrBefore, mSpeed < 0 ? std::optional(TimeMatch::AtOrAfter) : std::nullopt);
+    if (frame) {
         Put(frame, time, SmShow::AtOnce);
-    } else if (shownTime) {
-        // The old picture must not stay on the screen: it may lack a mask.
+    } else if (frame.result == SmPictureSearch::NoMatch) {
         const CmScopedCriticalSectionLock lock(mLock);
         mImages = {{MakeBlank(ImageStatus::LiveOrBlank, time)}};
         mShowFrontAtOnce = true;
     }
+    return frame.result != SmPictureSearch::DecodingFailed;
 }
 
 void CmImageQueuePlayback::JumpOverGap() {
@@ -263,9 +269,7 @@ void CmImageQueuePlayback::JumpOverGap() {
         const CmScopedCriticalSectionLock lock(mLock);
         if (!mImages.empty() && mImages.front().details.status == ImageStatus::NextToGap) return;
     }
-    const std::int64_t now = GetClockTime();
-    if (const SmRecordedFrame frame = FetchFrame(now, TimeMatch::Before, TimeMatch::After))
-        Put(frame, now, SmShow::AtOnce);
+    ShowAt(GetClockTime());
 }
 
 }  // namespace NmToolkit

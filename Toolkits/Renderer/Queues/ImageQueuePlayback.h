@@ -5,6 +5,8 @@
 // frame is due before the picture at the clock's time could be decoded, the playback continues there. The clock also
 // runs through gaps in the recording, which keeps cameras in step; the picture before the gap stays on the screen.
 //
+// After a jump, the picture that was valid at that time is shown at once. Before the first picture, that is a blank.
+//
 // Threads and failures: as CmImageQueue.
 #pragma once
 
@@ -55,7 +57,8 @@ private:
     // Returns the status of the new image.
     std::uint32_t Put(const SmRecordedFrame& frame, std::int64_t position, SmShow show);
     std::uint32_t Classify(const CmImageDetails& image, std::int64_t position);
-    void Redraw();
+    // Shows the picture that was valid at that time. Returns false if it cannot be decoded.
+    bool ShowAt(std::int64_t time);
     void JumpOverGap();
     bool IsFull();
     std::int64_t GetClockTime();
@@ -65,6 +68,7 @@ private:
     }
 
     double mSpeed = 0;
+    bool mHasJumped = true;  // And has shown nothing since.
     bool mIsPrefetching = true;
     std::int64_t mPrefetchStart = GetSteadyTime();
     std::optional<std::uint32_t> mTagOfLastStep;

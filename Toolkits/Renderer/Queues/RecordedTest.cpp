@@ -346,6 +346,42 @@ TEST_F(CmRecorded, PlaybackHoldsThePictureBeforeAGapAndMarksTheEnds) {
     EXPECT_EQ(Play(queue, 10).back().status, ImageStatus::First);
 }
 
+// The pictures are ten seconds apart.
+TEST_F(CmRecorded, PlaybackBeginsWithThePictureThatWasValidAtItsTimeOrABlank) {
+    const CmClip clip = MakeNumberedClip({.codec = SmVideoCodec::JPEG, .pictures = 5, .groupLength = 1});
+    const auto at = [](double picture) { return ClipBeginTime + static_cast<std::int64_t>(picture * 10'000); };
+    CmSourceScript camera;
+    for (int i = 0; i < 5; ++i)
+        camera.AddRecord({MakeVideoPacket(SmVideoCodec::JPEG, clip[i].GetPayload(), at(i), at(i))});
+    const auto source = camera.CreateSource();
+    CmPlaybackCache cache(source.get());
+    cache.ConnectSimple(0);
+    CmImageQueuePlayback queue(std::make_shared<CmVideoDataProvider>(cache), {MakeWindow()}, mObserver);
+    const auto show = [&] {
+        for (int step = 0; step < 20 && queue.DecodeStep() == 0; ++step) {
+        }
+        const auto image = TakeImage(queue);
+        return !image           ? -1
+               : image->surface ? ReadSurface(image->surface).GetNumber()
+                                : -10 - static_cast<int>(image->status);
+    };
+    constexpr int nothing = -1, blank = -10 - static_cast<int>(ImageStatus::LiveOrBlank);
+    const struct {
+        double speed, start;
+        int first, seconds, next;
+    } cases[] = {{1, 2.5, 2, 10, 3}, {-1, 2.5, 2, 20, 1}, {1, -0.5, blank, 10, 0}, {1, 3, 3, 10, 4}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.start);
+        queue.SetSpeed(c.speed);
+        queue.Synchronize(at(c.start), 0);
+        EXPECT_EQ(show(), c.first);
+        mClock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(100));
+        EXPECT_EQ(show(), nothing);
+        mClock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(c.seconds));
+        EXPECT_EQ(show(), c.next);
+    }
+}
+
 TEST_F(CmRecorded, PlaybackTellsAnEmptyRecordingFromADamagedOne) {
     const std::uint8_t garbage[] = {1, 2, 3, 4, 5, 6, 7, 8};
     for (const std::int64_t latency : {0, 200}) {
