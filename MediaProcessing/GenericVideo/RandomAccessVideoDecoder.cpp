@@ -128,6 +128,11 @@ SmPictureSearch CmRandomAccessVideoDecoder::GetSurface(const CmTimeStamp& time, 
     if (!surface) {
         const SmPictureSearch result = DecodePicture(*pictureTime, surface);
         if (result != SmPictureSearch::Found) return result;
+        // It can be the key picture instead, which is no step back from there.
+        if (match == TimeMatch::Before && surface->GetTimeStamp() >= time) {
+            const std::optional<CmTimeStamp> keyTime = FindTime(*pictureTime, TimeMatch::AtOrBefore, SmPictures::Keys);
+            return keyTime ? GetSurface(*keyTime, match, output) : SmPictureSearch::NoMatch;
+        }
     }
     SetPacketTime(surface->GetPacketTime());
     output = std::move(surface);

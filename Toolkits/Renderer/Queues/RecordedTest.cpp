@@ -255,6 +255,30 @@ TEST_F(CmRecorded, StepsFollowGroupsThroughTheirRecordsAndPassOverWhatCannotBeDe
     EXPECT_EQ(show(), 20);
 }
 
+// The first pictures behind the gap refer to a group that was not recorded.
+TEST_F(CmRecorded, StepsBackPassAGapBehindWhichAnOpenGroupBegins) {
+    const CmClip clip =
+        MakeNumberedClip({.codec = SmVideoCodec::MPEG4, .pictures = 24, .groupLength = 8, .bPictures = 2});
+    const auto second = std::find_if(clip.begin() + 9, clip.end(), [](const auto& packet) { return packet.keyFrame; });
+    CmSourceScript camera;
+    camera.AddRecords({clip.begin(), second});
+    camera.AddRecords(StampInCodingOrder({second, clip.end()}, SmVideoCodec::MPEG4, TimeOfPicture(1000)));
+    const auto source = camera.CreateSource();
+    CmPlaybackCache cache(source.get());
+    cache.ConnectSimple(0);
+    CmImageQueuePause queue(std::make_shared<CmVideoDataProvider>(cache), {MakeWindow()}, mObserver, 0,
+                            CmImageQueuePause::SmFollows::Other);
+    queue.MoveLast();
+    std::int64_t shown = TakeImage(queue).value().time;
+    EXPECT_GE(NumberAt(shown), 1000);
+    while (shown > ClipBeginTime) {
+        queue.MovePrevious();
+        const auto image = TakeImage(queue);
+        ASSERT_TRUE(image && image->time < shown) << "after " << NumberAt(shown);
+        shown = image->time;
+    }
+}
+
 TEST_F(CmRecorded, APictureThatCannotBeDecodedIsReportedOnce) {
     const std::uint8_t garbage[] = {1, 2, 3, 4, 5, 6, 7, 8};
     mCamera.AddRecord({MakeVideoPacket(SmVideoCodec::JPEG, garbage, TimeOfPicture(300), TimeOfPicture(300))});
