@@ -31,6 +31,8 @@ constexpr std::int64_t LongestSoundDelay = 10'000;
 constexpr std::int64_t LongestWalk = 10'000;
 // A source that has nothing at its positions would otherwise be searched forever.
 constexpr int MostEmptyPositions = 1000;
+// Reading so many records without video takes no longer than decoding a picture.
+constexpr int MostPassedAtOnce = 100;
 
 std::optional<std::int64_t> GetNamedKeyTime(const ImMediaData& picture) {
     const std::int64_t time =
@@ -114,7 +116,11 @@ CmVideoReader::CmEntry CmVideoReader::FindInMemory(std::int64_t time) const {
 CmVideoReader::CmEntry CmVideoReader::Remember(const std::shared_ptr<const ImData>& record) {
     const std::int64_t begin = record->GetBeginTimeStamp();
     const auto entry = std::make_shared<SmEntry>(begin);
-    if (IsVideoRecord(*record)) {
+    const bool isVideo = IsVideoRecord(*record);
+    mPassed = isVideo ? 0 : mPassed + 1;
+    if (mPassed >= MostPassedAtOnce && mIsInterrupted && mIsInterrupted())
+        throw CmBreakError<ImBreakError::Requested>();
+    if (isVideo) {
         entry->SetRecord(std::dynamic_pointer_cast<const ImMediaData>(record));
     } else if (const CmEntry known = FindInMemory(begin)) {
         known->ExtendTo(begin, begin);

@@ -18,10 +18,12 @@
 #include <Ostrakit/Toolkit.h>
 
 #include <cstdint>
+#include <functional>
 #include <limits>
 #include <map>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "MediaProcessing/VideoCodecCommon/VideoDataAccess.h"
@@ -43,6 +45,9 @@ public:
     // Goes record by record from a position that was read, and returns whether that leads to the other time. Returns
     // false if that is too far away.
     bool IsInSameRecording(std::int64_t position, std::int64_t time);
+    // A search that passes over many records without video asks the function now and then, and throws ImBreakError if
+    // it returns true. The next search continues where it was.
+    void SetInterruption(std::function<bool()> isInterrupted) { mIsInterrupted = std::move(isInterrupted); }
     // Searches forward end here. Without a limit they read all the sound that was recorded while the camera was off.
     void SetEnd(std::int64_t time) { mEnd = time; }
 
@@ -146,6 +151,8 @@ private:
     ImPlaybackSourceToolkit* const mPlayback;
     ImPlaybackCache* const mCache;  // The source again if it is a cache, otherwise null.
     std::int64_t mEnd = std::numeric_limits<std::int64_t>::max();
+    std::function<bool()> mIsInterrupted;
+    int mPassed = 0;                           // So many records without video in a row.
     std::map<std::int64_t, CmEntry> mEntries;  // By their begin times.
     std::uint64_t mSize = 0;
     std::optional<SmParameterSetsSpan> mParameterSets;  // The ones that were searched for last.

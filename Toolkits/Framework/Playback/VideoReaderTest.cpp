@@ -143,6 +143,24 @@ TEST(VideoReader, FindsTheNextPictureWithoutReadingAllSoundBeforeIt) {
     EXPECT_EQ(FrameFor(reader, last + 1, TimeMatch::AtOrBefore), last);
 }
 
+TEST(VideoReader, ASearchThroughSoundCanBeInterruptedAndContinued) {
+    NmTesting::CmSourceScript script;
+    const std::uint8_t payload[] = {1};
+    constexpr std::int64_t last = 2000;
+    for (std::int64_t time = 2; time < last; ++time) script.AddRecord({NmTesting::MakeMetadataPacket("<a/>", time)});
+    for (const std::int64_t time : {std::int64_t{1}, last})
+        script.AddRecord({NmTesting::MakeVideoPacket(SmVideoCodec::H264, payload, time, time)});
+    const auto source = script.CreateSource();
+    source->ConnectSimple(0);
+    CmVideoReader reader(source.get());
+    const int half = last / 2;
+    reader.SetInterruption([&] { return script.CountCalls(NmTesting::SmCall::GetData) == half; });
+    EXPECT_THROW(FrameFor(reader, 1, TimeMatch::After), ImBreakError);
+    EXPECT_EQ(FrameFor(reader, 1, TimeMatch::AtOrBefore), 1);
+    EXPECT_EQ(FrameFor(reader, 1, TimeMatch::After), last);
+    EXPECT_LT(script.CountCalls(NmTesting::SmCall::GetData), last + 10);
+}
+
 // A player that is late asks this at each picture.
 TEST(VideoReader, ReadsNoLongGroupToFindAKeyFrameThatIsTooFarAway) {
     NmTesting::CmSourceScript script;

@@ -15,6 +15,7 @@ CmImageQueueRandomAccess::CmImageQueueRandomAccess(std::shared_ptr<CmVideoDataPr
     : CmImageQueue(settings, observer), mSharedProvider(std::move(provider)), mProvider(*mSharedProvider) {
     mProvider.GetCache().SetPlaybackRate(0);
     mProvider.SetDecoderConfiguration(GetDecoderConfiguration());
+    mProvider.SetInterruption([this] { return IsOutdated(); });
 }
 
 void CmImageQueueRandomAccess::Invalidate(std::int64_t time1, std::int64_t time2) {
@@ -33,21 +34,23 @@ void CmImageQueueRandomAccess::Invalidate(std::int64_t time1, std::int64_t time2
     Refresh(begin, end);
 }
 
+bool CmImageQueueRandomAccess::IsOutdated() {
+    if (mMustAnswer || !mObserver.HasNewerRequest()) return false;
+    if (!mGivenUpSince) mGivenUpSince = GetSteadyTime();
+    return true;
+}
+
 SmRecordedFrame CmImageQueueRandomAccess::FetchFrame(std::int64_t time, TimeMatch match,
                                                      std::optional<TimeMatch> otherwise) {
-    // While a user drags the time line, each request is soon outdated, but some must be answered.
     constexpr std::int64_t longestWithoutAnswer = 1000;
-    const bool mustAnswer = mGivenUpSince && GetSteadyTime() - *mGivenUpSince >= longestWithoutAnswer;
-    const auto isInterrupted = [this, mustAnswer, before = mObserver.GetBreakCount()] {
-        if (mObserver.GetBreakCount() != before) return true;
-        if (mustAnswer || !mObserver.HasNewerRequest()) return false;
-        if (!mGivenUpSince) mGivenUpSince = GetSteadyTime();
-        return true;
+    mMustAnswer = mGivenUpSince && GetSteadyTime() - *mGivenUpSince >= longestWithoutAnswer;
+    const auto isInterrupted = [this, before = mObserver.GetBreakCount()] {
+        return mObserver.GetBreakCount() != before || IsOutdated();
     };
     SmRecordedFrame frame = mProvider.GetFrame(time, match, isInterrupted);
     if (frame.result == SmPictureSearch::NoMatch && otherwise)
         frame = mProvider.GetFrame(time, *otherwise, isInterrupted);
-    mGivenUpSince.reset();
+    if (!frame) mGivenUpSince.reset();
 
     const std::uint32_t codec = mProvider.GetDecoder().GetCodec();
     const CmScopedCriticalSectionLock lock(mLock);
@@ -68,6 +71,7 @@ CmImageQueue::SmQueuedImage CmImageQueueRandomAccess::PrepareFrame(const SmRecor
     details.previousFrameTime = mProvider.FindFrameTime(details.time, TimeMatch::Before).value_or(details.time);
     details.nextFrameTime = mProvider.FindFrameTime(details.time, TimeMatch::After).value_or(details.time);
     mProvider.CheckCodecChange();
+    mGivenUpSince.reset();
     return image;
 }
 

@@ -33,8 +33,13 @@ protected:
     SmQueuedImage PrepareFrame(const SmRecordedFrame& frame);
 
 private:
+    // Returns whether a newer request has made the current one pointless.
+    bool IsOutdated();
+
     const std::shared_ptr<CmVideoDataProvider> mSharedProvider;
+    // While a user drags the time line, each request is soon outdated, but some must be answered.
     std::optional<std::int64_t> mGivenUpSince;  // A steady time, unless the last request was answered.
+    bool mMustAnswer = false;
 
 protected:
     CmVideoDataProvider& mProvider;

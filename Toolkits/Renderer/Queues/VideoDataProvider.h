@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "MediaProcessing/GenericVideo/RandomAccessVideoDecoder.h"
 #include "Toolkits/Framework/Playback/ImPlaybackCache.h"
@@ -48,6 +49,9 @@ public:
     void Invalidate(std::int64_t time1, std::int64_t time2);
     void Reset();
 
+    // A camera can be off for hours while its sound is recorded. The calls that search through that throw ImBreakError
+    // when the function returns true.
+    void SetInterruption(std::function<bool()> isInterrupted) { mReader.SetInterruption(std::move(isInterrupted)); }
     // Decoding may take seconds if the picture is far from its key frame. It ends when the function returns true.
     SmRecordedFrame GetFrame(std::int64_t time, TimeMatch match, const std::function<bool()>& isInterrupted);
     // Returns whether GetFrame has the picture at hand.

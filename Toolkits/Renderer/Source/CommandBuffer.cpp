@@ -72,10 +72,11 @@ bool CmCommandBuffer::IsStopped() const {
     return mIsStopped;
 }
 
-bool CmCommandBuffer::HasNewPosition() const {
+bool CmCommandBuffer::HasMove(SmMoves which) const {
+    const std::uint32_t types = which == SmMoves::All ? ModeCommands : ModeCommands & ~RelativeMoves;
     const CmScopedMutexLock lock(mMutex);
     return std::any_of(mQueue.begin(), mQueue.end(),
-                       [](const CommandPtr& command) { return IsOneOf(command->type, ModeCommands & ~RelativeMoves); });
+                       [&](const CommandPtr& command) { return IsOneOf(command->type, types); });
 }
 
 bool CmCommandBuffer::ShouldWake(SmWakeOn wakeOn) const {

@@ -41,6 +41,8 @@ enum class SmCommandType : std::uint32_t {
 // Returns true for the moves whose target depends on the current position.
 bool IsRelativeMove(SmCommandType type);
 
+enum class SmMoves { All, ToNewPosition };
+
 class CmCommandBuffer {
 public:
     // What ends a wait before its time. Stop always does.
@@ -52,8 +54,8 @@ public:
     // Ends all waits, now and later.
     void Stop();
     bool IsStopped() const;
-    // Returns whether a command waits whose picture does not depend on the current position.
-    bool HasNewPosition() const;
+    // Returns whether a move or a change of mode waits. Moves that start from the current position may not count.
+    bool HasMove(SmMoves which) const;
 
     // A negative time means no limit. Returns false if the time has passed.
     bool Wait(std::int64_t milliseconds, SmWakeOn wakeOn);

@@ -52,6 +52,17 @@ INSTANTIATE_TEST_SUITE_P(
         SmPostCase{"TagAndResetAreNotReplayed", {DoLive, SetImageSynchronizationTag, ResetDecoder}, "012", "0"}),
     [](const auto& info) { return std::string(info.param.name); });
 
+TEST(CommandBuffer, AStepInterruptsAPlaybackButNotTheMoveBeforeIt) {
+    CmCommandBuffer buffer;
+    buffer.Post(SetImageSynchronizationTag, [] {});
+    EXPECT_FALSE(buffer.HasMove(SmMoves::All));
+    buffer.Post(MoveNext, [] {});
+    EXPECT_TRUE(buffer.HasMove(SmMoves::All));
+    EXPECT_FALSE(buffer.HasMove(SmMoves::ToNewPosition));
+    buffer.Post(MoveTo, [] {});
+    EXPECT_TRUE(buffer.HasMove(SmMoves::ToNewPosition));
+}
+
 TEST(CommandBuffer, DoesNotReplayAStepThatIsStillWaiting) {
     CmCommandBuffer buffer;
     int steps = 0;

@@ -79,7 +79,10 @@ public:
     bool IsLive() const override { return mActivity == SmSourceActivity::Live; }
     CmDiagnosticsLogger& GetDiagnostics() override { return mDiagnostics; }
     std::uint64_t GetBreakCount() const override { return mBreakCount; }
-    bool HasNewerRequest() const override { return mCommands->HasNewPosition(); }
+    // Steps add up, so one does not interrupt the command before it.
+    bool HasNewerRequest() const override {
+        return mCommands->HasMove(mRunsCommand ? SmMoves::ToNewPosition : SmMoves::All);
+    }
     void OnDeviceReset() override;
 
 private:
@@ -186,7 +189,8 @@ private:
     bool mMustDisconnect = false;                 // The connection has failed, and the source has not been told yet.
     std::optional<std::int64_t> mResumePosition;  // In the recording, when the last connection ended.
     bool mHaveFlagsChanged = false;
-    int mVideoErrors = 0;  // In a row.
+    bool mRunsCommand = false;  // And not a step of the current state.
+    int mVideoErrors = 0;       // In a row.
 };
 
 }  // namespace NmToolkit

@@ -55,9 +55,11 @@ void CmSourceRenderer::DeleteSource() {
 
 void CmSourceRenderer::Tick() {
     const bool hasWindow = mWindow.width != 0 && mWindow.height != 0;
+    mRunsCommand = false;
     const SmWait wait = hasWindow ? ExecuteState() : SmWait{WaitUntilWoken};
     if (std::exchange(mHaveFlagsChanged, false)) NotifyState();
     Wait(wait);
+    mRunsCommand = true;
     mCommands->ExecuteNext();
     FollowMasks();
 }
@@ -147,6 +149,7 @@ void CmSourceRenderer::StepConnecting() {
     }
     mConnectedAt = GetSteadyTime();
     ChangeState(State::Connected);
+    mRunsCommand = true;
     if (!mCommands->IsStopped()) mCommands->ReplayLastCommand();
 }
 
