@@ -17,6 +17,9 @@ constexpr double BufferingSpeed = 0.9;
 constexpr std::size_t StagingCapacity = 4;
 // Decoding a key frame takes as long as several of the pictures after it, so leaving out fewer would save nothing.
 constexpr std::size_t LeastLeftOut = 12;
+// A camera may never send another key frame.
+constexpr std::size_t MostPutOff = 10'000;
+constexpr std::uint64_t MostBytesPutOff = 64 << 20;
 
 }  // namespace
 
@@ -46,7 +49,7 @@ void CmImageQueueLive::ResetDecoder() {
     mPutOff.clear();
     mHasDecodedPicture = false;
     mHeldKeyFrame = nullptr;
-    mLastAcceptedTime.reset();
+    mNextTime.reset();
 
     const CmScopedCriticalSectionLock lock(mLock);
     mOwesPlaceholder = true;
@@ -58,12 +61,15 @@ void CmImageQueueLive::ReconfigureDecoder(const SmImageRenderingParameters& prev
         const CmScopedCriticalSectionLock lock(mLock);
         SetBuffering(true);
     }
+    if (mParameters.decodingHardware != previous.decodingHardware ||
+        mParameters.numberOfThreads != previous.numberOfThreads)
+        return ResetDecoder();
+    if (IsHidden()) return;
     const SmVideoDecoderConfiguration configuration = GetDecoderConfiguration();
     const SmVideoDecoderConfiguration& current = mDecoder->GetConfiguration();
     const bool isResized =
         configuration.targetWidth != current.targetWidth || configuration.targetHeight != current.targetHeight;
-    if (mParameters.decodingHardware != previous.decodingHardware ||
-        mParameters.numberOfThreads != previous.numberOfThreads || (isResized && mDecoder->IsNvdecDecoder()))
+    if (isResized && mDecoder->IsNvdecDecoder())
         ResetDecoder();
     else
         mDecoder->SetConfiguration(configuration);
@@ -81,15 +87,28 @@ void CmImageQueueLive::UpdateMasks(const SmHeldMasks& then, const SmHeldMasks& n
     std::erase(mPutOff, nullptr);
 }
 
+bool CmImageQueueLive::IsHidden() const {
+    const SmPixelSize window = GetWindowSize(mParameters);
+    return window.width == 0 || window.height == 0;
+}
+
 void CmImageQueueLive::PutOff(std::shared_ptr<const ImData> data) {
     const SmStreamPacketHeader header(data->GetDataPointer(), data->GetDataSize());
     if (!header.IsVideo()) return;
-    if (header.keyFrame && mPutOff.size() >= LeastLeftOut) {
+    if (mPutOff.empty()) {
+        mPutOffBytes = 0;
+        mShowsOnlyLast = false;
+    }
+    const bool isTooMuch = mPutOff.size() >= MostPutOff || mPutOffBytes >= MostBytesPutOff;
+    if (isTooMuch || (header.keyFrame && mPutOff.size() >= LeastLeftOut)) {
         mObserver.GetDiagnostics().IncreaseValue(DiagnosticsKeys::LostFrames, std::ssize(mPutOff));
         mHasLeftOutPackets = true;
         mPutOff.clear();
+        mPutOffBytes = 0;
     }
+    mPutOffBytes += data->GetDataSize();
     mPutOff.push_back(std::move(data));
+    mShowsOnlyLast = mShowsOnlyLast || IsHidden();
 }
 
 bool CmImageQueueLive::DecodePutOff() {
@@ -98,11 +117,13 @@ bool CmImageQueueLive::DecodePutOff() {
     if (std::exchange(mHasLeftOutPackets, false)) RestartDecoder();
     const std::shared_ptr<const ImData> data = std::move(mPutOff.front());
     mPutOff.pop_front();
-    PutData(data);
+    Put(data, mShowsOnlyLast && !mPutOff.empty());
     return true;
 }
 
-void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
+void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) { Put(data, /*isHidden=*/false); }
+
+void CmImageQueueLive::Put(const std::shared_ptr<const ImData>& data, bool isHidden) {
     mBreaksBefore = mObserver.GetBreakCount();
     if (mMaximumFrameRate == ImRendererToolkit::LiveOff) return;
     CmGenericVideoStreamDataPacket packet(data->GetDataPointer(), data->GetDataSize(), SmAttach::OneThread);
@@ -117,7 +138,10 @@ void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
     auto place = mGroups.Add(item, packet);
     if (!place) return;
     const auto notes = std::make_shared<SmLiveNotes>(*item, std::move(*place));
+    notes->isHidden = notes->isHidden || isHidden;
     packet.SetNotes(notes);
+    // What was dropped on the way is not decoded over. The decoder waits for the next key frame.
+    if (notes->followsLoss && !isKeyFrame) RestartDecoder();
     if (Decode(packet) && isKeyFrame && !notes->isHidden && !mHasDecodedPicture) mHeldKeyFrame = notes;
 }
 
@@ -177,18 +201,31 @@ void CmImageQueueLive::OnSurface(const DxSurfacePtr& surface) {
     ProcessStaging();
 }
 
+std::int64_t CmImageQueueLive::GetFrameInterval() const {
+    return mMaximumFrameRate > 0 ? std::max(1000 / mMaximumFrameRate, 1) : 0;
+}
+
 bool CmImageQueueLive::SuitsFrameRate(std::int64_t time) const {
-    // An earlier time means that the camera's clock was set back.
-    if (mMaximumFrameRate <= 0 || !mLastAcceptedTime || time < *mLastAcceptedTime) return true;
-    return time - *mLastAcceptedTime >= std::max(1000 / mMaximumFrameRate, 1);
+    // A much earlier time means that the camera's clock was set back.
+    return !mNextTime || time >= *mNextTime || time < *mNextTime - GetFrameInterval();
+}
+
+void CmImageQueueLive::AdvanceSchedule(std::int64_t time) {
+    // The schedule starts again after a pause, or if the camera's clock has changed.
+    constexpr int longestDelay = 2;
+    const std::int64_t interval = GetFrameInterval();
+    const bool isOnSchedule = mNextTime && time >= *mNextTime && time - *mNextTime < longestDelay * interval;
+    mNextTime = (isOnSchedule ? *mNextTime : time) + interval;
 }
 
 bool CmImageQueueLive::AdvanceClock(std::int64_t time) {
     const CmScopedCriticalSectionLock lock(mLock);
     mStatus = SmDataStatus::Data;
     mEndReported = false;
-    if (mIsClockSet && !mIsBuffering && time - GetLatency() > mClock.GetTime()) mClock.Set(time - GetLatency());
-    return mImages.empty() || time > mClock.GetTime();
+    if (time < std::exchange(mLastTime, time)) mClockShift = mClock.GetTime() + GetLatency() - time;
+    const std::int64_t due = time + mClockShift;
+    if (mIsClockSet && !mIsBuffering && due - GetLatency() > mClock.GetTime()) mClock.Set(due - GetLatency());
+    return mImages.empty() || due > mClock.GetTime();
 }
 
 void CmImageQueueLive::PrepareSkipped() {
@@ -196,7 +233,8 @@ void CmImageQueueLive::PrepareSkipped() {
     FreeUsedImages();  // The new image takes over the memory of one that was shown, which may still be in the cache.
     if (mPending.size() == StagingCapacity) return ReportOverflow(1);
     mPending.push_back(PrepareImage(picture.surface, picture.coded, *mDecoder));
-    mLastAcceptedTime = picture.coded.time;
+    mPending.back().lead = -mClockShift;
+    AdvanceSchedule(picture.coded.time);
 }
 
 void CmImageQueueLive::OnIdle() {
@@ -226,7 +264,7 @@ void CmImageQueueLive::ProcessStaging() {
 }
 
 void CmImageQueueLive::Enqueue(SmQueuedImage image) {
-    const std::int64_t time = image.details.time, latency = GetLatency();
+    const std::int64_t time = image.details.time, due = image.GetDueTime(), latency = GetLatency();
     image.details.status = ImageStatus::LiveOrBlank;
 
     const CmScopedCriticalSectionLock lock(mLock);
@@ -245,7 +283,7 @@ void CmImageQueueLive::Enqueue(SmQueuedImage image) {
     }
 
     if (!std::exchange(mIsClockSet, true)) {
-        mClock.Set(time);
+        mClock.Set(due);
         SetBuffering(latency > 0);
     }
     if (mIsBuffering && GetSpan() >= latency) SetBuffering(false);

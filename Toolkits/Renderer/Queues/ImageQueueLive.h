@@ -2,9 +2,12 @@
 //
 // The clock starts at the first picture. While the queue holds less than the latency, it runs at 90 % so that a buffer
 // builds up. A picture that is further ahead than the latency moves the clock. A picture that is due while another one
-// waits for the render thread is skipped before any work is spent on it, unless it is the last one for now. If packets
-// cannot be decoded or drawn, there is one end-of-data image, and decoding resumes at a key frame. Packets from before
-// the start of the stream (Live_Preamble) are decoded for those that follow, but not shown.
+// waits for the render thread is skipped before any work is spent on it, unless it is the last one for now. If the
+// camera's clock is set back, this clock goes on, and the buffer stays as it is.
+//
+// If packets cannot be decoded or drawn, there is one end-of-data image, and decoding resumes at a key frame. It also
+// does after packets that were dropped on the way. Packets from before the start of the stream (Live_Preamble) are
+// decoded for those that follow, but not shown.
 //
 // Threads: as CmImageQueue. Failures: PutData throws ImInvalidArgumentError for a mask property of another type.
 #pragma once
@@ -28,8 +31,11 @@ public:
 
     // Anything but a video packet is ignored.
     void PutData(std::shared_ptr<const ImData> data);
+    // While the window has no size, nothing is shown, and packets are only put off.
+    bool IsHidden() const;
     // A source that has fallen behind puts off what is waiting, and then decodes it packet by packet. A key frame makes
-    // the packets before it superfluous, unless they are few.
+    // the packets before it superfluous, unless they are few. Of what came while the window was hidden, only the last
+    // picture is shown.
     void PutOff(std::shared_ptr<const ImData> data);
     // Returns false if nothing has been put off.
     bool DecodePutOff();
@@ -56,9 +62,13 @@ private:
     bool IsBroken() const { return mObserver.GetBreakCount() != mBreaksBefore; }
     // Returns false if the packet could not be decoded.
     bool Decode(const NmMediaProcessing::CmGenericByteData& packet);
+    void Put(const std::shared_ptr<const ImData>& data, bool isHidden);
     void RestartDecoder();
     void ShowHeldKeyFrame();
+    // The shortest interval between two pictures, or 0.
+    std::int64_t GetFrameInterval() const;
     bool SuitsFrameRate(std::int64_t time) const;
+    void AdvanceSchedule(std::int64_t time);
     // Returns false if the picture should be skipped.
     bool AdvanceClock(std::int64_t time);
     void PrepareSkipped();
@@ -71,6 +81,8 @@ private:
     CmGOPBuffer mGroups;
     int mMaximumFrameRate = ImRendererToolkit::UnlimitedFrameRate;
     std::deque<std::shared_ptr<const ImData>> mPutOff;
+    std::uint64_t mPutOffBytes = 0;
+    bool mShowsOnlyLast = false;      // Of the packets that were put off.
     bool mHasLeftOutPackets = false;  // Before the first of them.
     bool mHasDecodedPicture = false;  // Since the decoder was started.
     // The decoder's first packet, while it has no other and holds the picture until more packets come.
@@ -78,7 +90,10 @@ private:
     bool mHasFailed = false;          // The latest call of Decode.
     std::uint64_t mBreaksBefore = 0;  // As the current packet began.
     std::uint32_t mPacketCodec = NmMediaProcessing::SmVideoCodec::None;
-    std::optional<std::int64_t> mLastAcceptedTime;
+    // The frame rate is limited by a schedule, because the times of real cameras jitter.
+    std::optional<std::int64_t> mNextTime;
+    std::int64_t mLastTime = 0;
+    std::int64_t mClockShift = 0;              // From the camera's clock to mClock, since the camera's was set back.
     std::optional<SmDecodedPicture> mSkipped;  // The latest picture, unless it has been prepared.
     // Pictures that the graphics device is still preparing, and still copying to the render device.
     std::deque<SmQueuedImage> mPending, mCopied;

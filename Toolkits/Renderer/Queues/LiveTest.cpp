@@ -158,6 +158,39 @@ TEST_F(CmLiveQueue, LimitsTheFrameRateAlsoAfterTheCamerasClockWentBack) {
     EXPECT_EQ(Play(0, 7), Numbers({0, 5}));
 }
 
+TEST_F(CmLiveQueue, ShowsAsManyPicturesAsItMayAlthoughTheirTimesJitter) {
+    const CmClip clip = MakeNumberedClip({.codec = SmVideoCodec::JPEG, .pictures = 50, .groupLength = 1});
+    for (const int limit : {25, 20, 10}) {
+        Open(MakeWindow());
+        mQueue->SetMaximumFrameRate(limit);
+        int shown = 0;
+        for (int i = 0; i < 50; ++i, Advance()) {
+            const std::int64_t time = TimeOfPicture(i) + i * 7 % 5 - 2;
+            Put(MakeVideoPacket(SmVideoCodec::JPEG, clip[i].GetPayload(), time, time));
+            shown += TakeImage(*mQueue).has_value();
+        }
+        EXPECT_NEAR(shown, 2 * limit, 2);
+    }
+}
+
+TEST_F(CmLiveQueue, KeepsItsBufferWhenTheCamerasClockIsSetBack) {
+    SmImageRenderingParameters parameters = MakeWindow();
+    parameters.latency = 200;
+    Open(parameters);
+    Play(20, 100);
+    const Numbers shown = Play(0, 20);
+    EXPECT_GE(std::ssize(shown), 19);
+    EXPECT_NEAR(shown.back(), 19 - 200 / FrameInterval, 1);
+}
+
+TEST_F(CmLiveQueue, DecodesNothingOverWhatWasDroppedOnTheWay) {
+    Play(0, 2);
+    const CmBooleanProperty isTrue(true);
+    Put(GetClip()[3], FollowsLoss, &isTrue);
+    EXPECT_FALSE(TakeImage(*mQueue));
+    EXPECT_EQ(Play(4, 8), Numbers({5, 6, 7}));
+}
+
 TEST_F(CmLiveQueue, BuildsUpItsLatencyAndFollowsAPictureThatIsAhead) {
     SmImageRenderingParameters parameters = MakeWindow();
     parameters.latency = 200;

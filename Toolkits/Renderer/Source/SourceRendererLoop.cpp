@@ -55,8 +55,10 @@ void CmSourceRenderer::DeleteSource() {
 
 void CmSourceRenderer::Tick() {
     const bool hasWindow = mWindow.width != 0 && mWindow.height != 0;
+    // A live source is read in any case, so that nothing is missing when its window has a size again.
+    const bool isLive = mMode && mMode->GetQueue().IsLive();
     mRunsCommand = false;
-    const SmWait wait = hasWindow ? ExecuteState() : SmWait{WaitUntilWoken};
+    const SmWait wait = hasWindow || isLive ? ExecuteState() : SmWait{WaitUntilWoken};
     if (std::exchange(mHaveFlagsChanged, false)) NotifyState();
     Wait(wait);
     mRunsCommand = true;

@@ -106,7 +106,7 @@ std::int64_t CmSourceRendererLiveMode::Tick() {
         return 0;
     }
 
-    if (!mIsBehind && mQueue.DecodePutOff()) {
+    if (!mIsBehind && !mQueue.IsHidden() && mQueue.DecodePutOff()) {
         mIsIdle = false;
         LetOthersDecode();
         return 0;
@@ -165,7 +165,7 @@ std::int64_t CmSourceRendererLiveMode::OnEmptyRead(std::int64_t wait) {
 void CmSourceRendererLiveMode::Deliver(std::unique_ptr<ImData> data) {
     if (dynamic_cast<ImMediaData*>(data.get()) != nullptr) {
         CountLostFrames(*data);
-        mIsBehind ? mQueue.PutOff(std::move(data)) : mQueue.PutData(std::move(data));
+        mIsBehind || mQueue.IsHidden() ? mQueue.PutOff(std::move(data)) : mQueue.PutData(std::move(data));
     } else if (dynamic_cast<ImOutOfBandData*>(data.get()) != nullptr) {
         mMachine.ReportOutOfBandData(std::unique_ptr<ImOutOfBandData>(static_cast<ImOutOfBandData*>(data.release())));
     }

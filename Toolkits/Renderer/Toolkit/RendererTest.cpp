@@ -326,6 +326,21 @@ TEST_F(CmRenderer, LiveVideoThatHasFallenBehindContinuesAtTheNewestGroup) {
     mCamera.OnCall(nullptr);
 }
 
+TEST_F(CmRenderer, ATileThatWasHiddenShowsTheNewestPictureAtOnce) {
+    const int id = mHost.Connect(mCamera.GetDescription());
+    mHost->DoLive(id, Unlimited);
+    ShowLive(id, 1, 0);
+    mHost->UpdateSourceRenderingParameters({{id, CmTestHost::MakeParameters(0, 0)}});
+    // The first one may still be shown.
+    const CmClip clip = MakeNumberedClip({.pictures = 20, .groupLength = 20});
+    mCamera.PushLive(clip);
+    mCamera.AwaitLiveQueueEmpty();
+    mHost->UpdateSourceRenderingParameters({{id, CmTestHost::MakeParameters()}});
+    const SmTile tile = mHost.AwaitPicture(id, TimeOfPicture(19));
+    EXPECT_EQ(tile.pictures.back().GetNumber(), 19);
+    EXPECT_LE(tile.pictures.size(), 3u);
+}
+
 TEST_F(CmRenderer, CountsLostFrames) {
     const int id = mHost.Connect(mCamera.GetDescription());
     mHost->DoLive(id, Unlimited);
