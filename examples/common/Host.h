@@ -5,14 +5,19 @@
 
 #include <Ostrakit/Ostrakit.h>
 
+#include <chrono>
+#include <condition_variable>
 #include <cstdint>
 #include <ctime>
+#include <deque>
 #include <exception>
 #include <iostream>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <stdexcept>
 #include <string>
+#include <thread>
 #include <utility>
 
 namespace NmExamples {
@@ -46,6 +51,15 @@ inline std::string Describe(const std::string& type, const std::string& provider
            "</config></toolkit>";
 }
 
+// For text that goes into a description, such as a path or the name of a camera.
+inline std::string Escape(const std::string& text) {
+    std::string escaped;
+    for (const char c : text)
+        escaped += c == '&' || c == '<' || c == '>' || c == '\'' || c == '"' ? "&#" + std::to_string(c) + ";"
+                                                                             : std::string(1, c);
+    return escaped;
+}
+
 // Keeps a toolkit in the dictionary for the life of this object, which must outlive all references to it. In a static
 // object it may be gone before: when the process exits, the dictionary deletes what has no references.
 class CmRegistration {
@@ -66,21 +80,12 @@ public:
     }
 
     // The description of a reference to the toolkit.
-    std::string Refer() const { return Describe("generic", "qtd", "<lookup name='" + mName + "'/>"); }
+    std::string Refer() const { return Describe("generic", "qtd", "<lookup name='" + Escape(mName) + "'/>"); }
 
 private:
     const CmToolkit<NmToolkit::ImDictionaryToolkit> mDictionary{Describe("generic", "qtd", "")};
     const std::string mName;
 };
-
-// For text that goes into a description, such as a path.
-inline std::string Escape(const std::string& text) {
-    std::string escaped;
-    for (const char c : text)
-        escaped += c == '&' || c == '<' || c == '>' || c == '\'' || c == '"' ? "&#" + std::to_string(c) + ";"
-                                                                             : std::string(1, c);
-    return escaped;
-}
 
 // The times are milliseconds since 1970.
 inline std::string DescribeSpan(std::int64_t begin, std::int64_t end) {
@@ -124,7 +129,7 @@ inline std::string DescribeBranch(const CmRegistration& fork, const std::string&
 inline std::string DescribeTable(const CmRegistration& database, const std::string& table,
                                  const std::string& attributes = "") {
     return Describe("source", "qvks",
-                    "<get_source>" + database.Refer() + "<table " + attributes + "><name>" + table +
+                    "<get_source>" + database.Refer() + "<table " + attributes + "><name>" + Escape(table) +
                         "</name></table></get_source>");
 }
 
@@ -186,30 +191,86 @@ private:
 inline const std::string OnMotion = "<conditional_recording><on_has_motion/></conditional_recording>";
 
 // A recorder that collects the packets of a live source into groups, which the host takes and stores.
+//
+// Groups wait in memory until the host takes them, up to 64 MB: two minutes of video at 4 Mbit/s, or an hour of sound.
+// So a disk or a network may stall for that long. After that, groups are lost, and the file of OSTRAKIT_DEBUG says so.
 class CmGroupCollector {
 public:
-    // Up to `length` groups wait in memory. The condition is an element of doc/toolkits/recorder.md; without one,
-    // everything is recorded.
+    // The recorder may hand out `length` groups at once, for example what it has kept from before a motion. The
+    // condition is an element of doc/toolkits/recorder.md; without one, everything is recorded.
     CmGroupCollector(const std::string& name, const std::string& source, int length, const std::string& condition = "")
         : mGroups(name, length), mLog(name + " log", /*length=*/100) {
         mRecorder.emplace(Describe("generic", "chrec",
                                    "<source>" + source + "</source><sink>" + mGroups.DescribeSink() + "</sink>" +
                                        condition + "<log_sink>" + mLog.DescribeSink() + "</log_sink>"));
+        mThread = std::thread([this] { Collect(); });
     }
+    ~CmGroupCollector() { Stop(); }
 
     // Returns a group or an event, or null after the timeout.
-    DataPtr Read(std::int64_t timeout) const { return mGroups.Read(timeout); }
+    DataPtr Read(std::int64_t timeout) const {
+        std::unique_lock lock(mWaiting.lock);
+        mWaiting.change.wait_for(lock, std::chrono::milliseconds(timeout),
+                                 [this] { return !mWaiting.groups.empty() || mWaiting.isStopped; });
+        if (mWaiting.groups.empty()) return nullptr;
+        DataPtr group = std::move(mWaiting.groups.front());
+        mWaiting.groups.pop_front();
+        mWaiting.bytes -= GetSize(*group);
+        mWaiting.change.notify_all();
+        return group;
+    }
     // Returns the next entry of the recorder's log, or an empty string. It is XML, which doc/log-entries.md describes.
     std::string ReadLog() const {
         const DataPtr entry = mLog.Read(/*timeout=*/0);
         return entry ? dynamic_cast<const NmToolkit::ImEventData&>(*entry).GetEventText() : "";
     }
     // Deletes the recorder, which hands out its last group. Another thread may be in Read.
-    void Stop() { mRecorder.reset(); }
+    void Stop() {
+        mRecorder.reset();
+        std::unique_lock lock(mWaiting.lock);
+        mWaiting.isStopped = true;
+        mWaiting.change.notify_all();
+        lock.unlock();
+        if (mThread.joinable()) mThread.join();
+    }
 
 private:
+    static constexpr std::size_t MostBytes = 64'000'000;
+
+    struct SmWaiting {
+        std::mutex lock;
+        std::condition_variable change;
+        std::deque<DataPtr> groups;
+        std::size_t bytes = 0;
+        bool isStopped = false;
+    };
+
+    static std::size_t GetSize(const NmToolkit::ImData& data) {
+        constexpr std::size_t overhead = 1000;  // Of the objects around a packet.
+        std::size_t size = overhead;
+        if (const auto* group = dynamic_cast<const NmToolkit::ImMediaDataVector*>(&data))
+            for (const auto* packet : group->GetMediaDataVector()) size += overhead + packet->GetDataSize();
+        return size;
+    }
+    // Empties the pipe at once, because that limits the number of groups, and a packet of sound is a group, too.
+    void Collect() {
+        for (bool isStopped = false;;) {
+            DataPtr group = mGroups.Read(/*timeout=*/100);
+            if (!group && isStopped) return;
+            std::unique_lock lock(mWaiting.lock);
+            mWaiting.change.wait(lock, [this] { return mWaiting.bytes < MostBytes || mWaiting.isStopped; });
+            isStopped = mWaiting.isStopped;  // What the recorder has handed out last is still to be read.
+            if (!group) continue;
+            mWaiting.bytes += GetSize(*group);
+            mWaiting.groups.push_back(std::move(group));
+            mWaiting.change.notify_all();
+        }
+    }
+
     const CmPipe mGroups, mLog;
     std::optional<CmToolkit<>> mRecorder;
+    mutable SmWaiting mWaiting;
+    std::thread mThread;
 };
 
 }  // namespace NmExamples
