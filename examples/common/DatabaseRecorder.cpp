@@ -33,11 +33,11 @@ enum class SmRequest : std::uint16_t {
     GetColumnIdOfTableWriteCursor = 38,
     MoveLast = 41,
     MovePrevious = 42,
-    GetTimeSliceOfCursor = 45,
     GetRecords = 46,
     Record = 47,
     AddRecords = 48,
     SignTable = 60,
+    TableExists = 108,
     BreakSequence = 109,
     SetStickers = 115,
     Authenticate = 117
@@ -46,7 +46,6 @@ enum class SmResponse : std::uint16_t {
     Success = 2,
     Failure = 3,
     Integer = 4,
-    Times = 5,
     Table = 8,
     Cursor = 10,
     Record = 11,
@@ -65,11 +64,15 @@ constexpr std::string_view MotionColumn = "908d3e34-3510-4372-9e3f-20c53b92490a"
 // arrives later than the video.
 constexpr std::int64_t LargestCorrection = 1000, LargestLag = 10'000, SmallestGap = 2000;
 constexpr std::size_t RememberedPackets = 2000, HashedBytes = 4096;
-constexpr int MostSoundInGroup = 1000;  // More means that the video has ended.
 
 // Appends big-endian numbers and bytes to a packet's header.
 struct SmPacket {
+    SmPacket() = default;
     explicit SmPacket(SmRequest id) { Header(id); }
+    // The body that most requests have.
+    SmPacket(SmRequest id, std::uint64_t value, std::string_view text = {}) {
+        Header(id).U64(value).U16(text.size()).Zeros(6).Bytes(text);
+    }
 
     SmPacket& Header(SmRequest id) { return U16(static_cast<std::uint16_t>(id)).Zeros(6); }
     SmPacket& Number(std::uint64_t value, int size) {
@@ -101,39 +104,33 @@ std::uint64_t ReadNumber(std::string_view bytes) {
     return value;
 }
 
+// The header of a packet; see doc/packets.md.
+constexpr std::size_t TypeEnd = 2, FlagsEnd = 12, StreamTime = 12, PictureTime = 20, TimeSize = 8, HeaderEnd = 32;
+
 std::string_view GetView(const ImMediaData& packet) {
     return {reinterpret_cast<const char*>(packet.GetDataPointer()), packet.GetDataSize()};
 }
 
-// The header of a packet; see doc/packets.md.
-constexpr std::size_t TypeEnd = 2, SequenceNumber = 8, FlagsEnd = 12, StreamTime = 12, PictureTime = 20, TimeSize = 8,
-                      HeaderEnd = 32;
-
-bool IsVideo(std::string_view packet) {
-    return packet.size() > HeaderEnd && ReadNumber(packet.substr(0, TypeEnd)) == 0x0010;
-}
-bool IsKeyFrame(std::string_view packet) { return IsVideo(packet) && (packet[FlagsEnd - 1] & 1) != 0; }
-
-// Changes a packet's own time, and moves the time of the key frame that a picture depends on.
-void Stamp(std::string& request, std::size_t packet, std::int64_t time, std::int64_t keyFrameShift) {
-    const auto write = [&](std::size_t offset, std::uint64_t value) {
-        for (std::size_t i = TimeSize; i-- > 0; value >>= 8) request[packet + offset + i] = static_cast<char>(value);
-    };
-    const std::string_view bytes = std::string_view(request).substr(packet);
-    if (bytes.size() <= HeaderEnd) return;
-    if (!IsVideo(bytes)) return write(StreamTime, static_cast<std::uint64_t>(time));
-    write(StreamTime, ReadNumber(bytes.substr(StreamTime, TimeSize)) + static_cast<std::uint64_t>(keyFrameShift));
-    write(PictureTime, static_cast<std::uint64_t>(time));
+std::int64_t ReadTime(std::string_view packet, std::size_t offset) {
+    return static_cast<std::int64_t>(ReadNumber(packet.substr(offset, TimeSize)));
 }
 
-bool IsNumbered(const ImMediaData* packet) {
-    return IsVideo(GetView(*packet)) && ReadNumber(GetView(*packet).substr(SequenceNumber, 2)) != 0;
+void WriteTime(char* to, std::int64_t time) {
+    SmPacket().U64(static_cast<std::uint64_t>(time)).bytes.copy(to, TimeSize);
 }
 
 template <class Result>
 Result Check(Result result, const char* what) {
     if (result < 0) throw std::system_error(errno, std::generic_category(), what);
     return result;
+}
+
+std::uint64_t OpenCursor(CmDatabaseConnection& connection, std::uint64_t table, std::uint16_t kind) {
+    return connection.Call(SmPacket(SmRequest::OpenCursor).Zeros(8).U32(table).Zeros(4).U16(kind).Zeros(6).bytes);
+}
+std::uint64_t GetColumnId(CmDatabaseConnection& connection, SmRequest kind, std::uint64_t cursor,
+                          std::string_view name) {
+    return connection.Call(SmPacket(kind).Zeros(8).U32(cursor).U16(name.size()).Zeros(2).Bytes(name).bytes);
 }
 
 sockaddr_in GetLoopback(std::uint16_t port) { return {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}}; }
@@ -154,49 +151,78 @@ std::uint16_t FindFreePort() {
     return ntohs(address.sin_port);
 }
 
-CmDatabaseConnection::CmDatabaseConnection(std::uint16_t port, const std::string& token) {
-    const sockaddr_in address = GetLoopback(port);
-    Check(connect(mSocket.descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address),
-          "Connecting to the database");
-    const int on = 1;
-    setsockopt(mSocket.descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-    const timeval longestSilence{60, 0};
-    for (const int direction : {SO_RCVTIMEO, SO_SNDTIMEO})
-        setsockopt(mSocket.descriptor, SOL_SOCKET, direction, &longestSilence, sizeof longestSilence);
-    SmPacket login(SmRequest::Authenticate);
-    login.U64(token.empty() ? AnonymousMethod : TokenMethod).U16(token.size()).Zeros(6).Bytes(token);
-    Call(login.bytes);
+CmDatabaseConnection::CmDatabaseConnection(std::uint16_t port, const std::string& token)
+    : mPort(port),
+      mLogin(SmPacket(SmRequest::Authenticate, token.empty() ? AnonymousMethod : TokenMethod, token).bytes) {
+    Renew();
 }
 
-void CmDatabaseConnection::SetNoStickers() { Call(SmPacket(SmRequest::SetStickers).Zeros(8).bytes); }
+int CmDatabaseConnection::Renew() {
+    char byte;  // The server sends nothing unasked, so all that can arrive now is the end of the connection.
+    if (mIsLoggedIn && recv(mSocket->descriptor, &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && errno == EAGAIN)
+        return mCount;
+    mIsLoggedIn = false;
+    mSocket.emplace();
+    const int on = 1;
+    setsockopt(mSocket->descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    const timeval longestSilence{60, 0};
+    for (const int direction : {SO_RCVTIMEO, SO_SNDTIMEO})
+        setsockopt(mSocket->descriptor, SOL_SOCKET, direction, &longestSilence, sizeof longestSilence);
+    const sockaddr_in address = GetLoopback(mPort);
+    Check(connect(mSocket->descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address),
+          "Connecting to the database");
+    Exchange(mLogin);
+    mIsLoggedIn = true;
+    for (const std::string& request : mRepeated) {
+        try {
+            Exchange(request);
+        } catch (const std::runtime_error&) {
+            // Another client has set stickers. If the connection is lost, the next request tells.
+        }
+    }
+    return ++mCount;
+}
+
+std::uint64_t CmDatabaseConnection::Call(const std::string& request) {
+    Renew();
+    return Exchange(request);
+}
+
+void CmDatabaseConnection::SetNoStickers() {
+    Call(*mRepeated.insert(SmPacket(SmRequest::SetStickers).Zeros(8).bytes).first);
+}
 
 void CmDatabaseConnection::ApplyConfiguration(const std::string& document) {
     Call(SmPacket(SmRequest::ApplyConfiguration).U32(document.size()).Zeros(4).Bytes(document).bytes);
 }
 
-std::size_t CmDatabaseConnection::CheckTransfer(ssize_t count, const char* action) {
-    if (count >= 0) return static_cast<std::size_t>(count);
-    if (errno == EINTR) return 0;
-    const int error = errno;
-    shutdown(mSocket.descriptor, SHUT_RDWR);
-    throw std::system_error(error, std::generic_category(), action);
+void CmDatabaseConnection::ListenForEvents() {
+    constexpr int mostPending = 1000;
+    const std::string request = SmPacket(SmRequest::StartListeningForEvents, mostPending).bytes;
+    Call(request);
+    mRepeated.insert(request);
 }
 
-std::string CmDatabaseConnection::Receive(std::size_t size) {
-    std::string bytes(size, '\0');
-    for (std::size_t done = 0; done < size;) {
-        const ssize_t count = recv(mSocket.descriptor, &bytes[done], size - done, 0);
-        if (count == 0) throw std::runtime_error("The database has closed the connection");
-        done += CheckTransfer(count, "Reading from the database");
-    }
-    return bytes;
+std::optional<SmDatabaseEvent> CmDatabaseConnection::ReadEvent(std::int64_t timeout) {
+    constexpr std::uint32_t firstNotice = 100, lastNotice = 102;  // These say why there is no event.
+    SmDatabaseEvent event;
+    event.time = static_cast<std::int64_t>(Call(SmPacket(SmRequest::GetEvent, 0, std::to_string(timeout)).bytes));
+    const std::string block = Receive(32);
+    const auto number = [&](std::size_t offset) { return ReadNumber(std::string_view(block).substr(offset, 4)); };
+    event.id = static_cast<std::uint32_t>(number(0));
+    event.severity = static_cast<std::uint32_t>(number(4));
+    std::string bankId, secondTable, subject;
+    std::size_t size = 4;
+    for (std::string* each : {&event.message, &event.bank, &bankId, &event.table, &secondTable, &subject})
+        *each = Receive(number(size += 4));
+    if (event.id >= firstNotice && event.id <= lastNotice) return std::nullopt;
+    return event;
 }
 
-std::uint64_t CmDatabaseConnection::Call(const std::string& request) {
-    for (std::size_t done = 0; done < request.size();) {
-        const ssize_t count = send(mSocket.descriptor, &request[done], request.size() - done, MSG_NOSIGNAL);
-        done += CheckTransfer(count, "Writing to the database");
-    }
+std::uint64_t CmDatabaseConnection::Exchange(const std::string& request) {
+    for (std::size_t done = 0; done < request.size();)
+        done += CheckTransfer(send(mSocket->descriptor, &request[done], request.size() - done, MSG_NOSIGNAL),
+                              "Writing to the database");
     const std::string response = Receive(HeaderSize + 8);
     const std::string_view block = std::string_view(response).substr(HeaderSize);
     switch (static_cast<SmResponse>(ReadNumber(response.substr(0, 2)))) {
@@ -206,8 +232,6 @@ std::uint64_t CmDatabaseConnection::Call(const std::string& request) {
         case SmResponse::Integer:
             Receive(8);  // The second value.
             return ReadNumber(block);
-        case SmResponse::Times:
-            return ReadNumber(Receive(6 * 8).substr(8, 8));  // The end of a time slice.
         case SmResponse::Table:
         case SmResponse::Cursor:
         case SmResponse::Records:
@@ -220,234 +244,202 @@ std::uint64_t CmDatabaseConnection::Call(const std::string& request) {
     throw std::runtime_error("The database has sent an unexpected response");
 }
 
-void CmDatabaseConnection::ListenForEvents() {
-    constexpr int mostPending = 1000;
-    Call(SmPacket(SmRequest::StartListeningForEvents).U64(mostPending).Zeros(8).bytes);
-}
-
-std::optional<SmDatabaseEvent> CmDatabaseConnection::ReadEvent(std::int64_t timeout) {
-    constexpr std::uint32_t firstNotice = 100, lastNotice = 102;  // These say why there is no event.
-    const std::string text = std::to_string(timeout);
-    SmDatabaseEvent event;
-    event.time = static_cast<std::int64_t>(
-        Call(SmPacket(SmRequest::GetEvent).U64(0).U16(text.size()).Zeros(6).Bytes(text).bytes));
-    const std::string block = Receive(32);
-    const auto number = [&](std::size_t offset) { return ReadNumber(std::string_view(block).substr(offset, 4)); };
-    event.id = static_cast<std::uint32_t>(number(0));
-    event.severity = static_cast<std::uint32_t>(number(4));
-    std::string bankId, secondTable, subject;
-    std::size_t size = 8;
-    for (std::string* each : {&event.message, &event.bank, &bankId, &event.table, &secondTable, &subject}) {
-        *each = Receive(number(size));
-        size += 4;
-    }
-    if (event.id >= firstNotice && event.id <= lastNotice) return std::nullopt;
-    return event;
-}
-
 std::vector<std::string> CmDatabaseConnection::GetRecord(const std::string& request) {
     constexpr std::size_t sizeOffset = 56, countOffset = 60, blockSize = 64;
     Call(request);
     std::vector<std::string> packets;
-    std::uint64_t size = 0;
-    // Returns the number of sub-records.
-    const auto receiveBlock = [&]() -> std::uint64_t {
-        const std::string block = Receive(blockSize);
-        size = ReadNumber(block.substr(sizeOffset, 4));
-        return ReadNumber(block.substr(countOffset, 4));
-    };
     if (static_cast<SmResponse>(ReadNumber(Receive(HeaderSize).substr(0, 2))) != SmResponse::Record) return packets;
-    const std::uint64_t count = receiveBlock();
-    if (count == 0) packets.push_back(Receive(size));
-    while (packets.size() < count) {
-        Receive(HeaderSize);
-        receiveBlock();
-        packets.push_back(Receive(size));
-    }
+    std::string block = Receive(blockSize);
+    const std::uint64_t subRecords = ReadNumber(block.substr(countOffset, 4));
+    do {
+        if (subRecords != 0) block = Receive(HeaderSize + blockSize).substr(HeaderSize);
+        packets.push_back(Receive(ReadNumber(block.substr(sizeOffset, 4))));
+    } while (packets.size() < subRecords);
     return packets;
 }
 
-CmTableRecorder::SmHash::SmHash(std::string_view packet) {
-    std::string bytes(packet.substr(0, HashedBytes));
-    if (IsVideo(packet)) {
-        constexpr std::size_t size = PictureTime + TimeSize - StreamTime;
-        times = std::hash<std::string_view>()(packet.substr(StreamTime, size));
-        bytes.erase(StreamTime, size);
-    }
-    content = std::hash<std::string>()(bytes);
+std::string CmDatabaseConnection::Receive(std::size_t size) {
+    std::string bytes(size, '\0');
+    for (std::size_t done = 0; done < size;)
+        done += CheckTransfer(recv(mSocket->descriptor, &bytes[done], size - done, 0), "Reading from the database");
+    return bytes;
+}
+
+std::size_t CmDatabaseConnection::CheckTransfer(ssize_t count, const char* action) {
+    if (count > 0) return static_cast<std::size_t>(count);
+    if (count < 0 && errno == EINTR) return 0;
+    const int error = count == 0 ? ECONNRESET : errno == EAGAIN ? ETIMEDOUT : errno;
+    shutdown(mSocket->descriptor, SHUT_RDWR);
+    throw std::system_error(error, std::generic_category(), action);
+}
+
+CmTableRecorder::SmMedia::SmMedia(std::string_view packet) {
+    const std::uint64_t type = packet.size() > HeaderEnd ? ReadNumber(packet.substr(0, TypeEnd)) : 0;
+    isVideo = type == 0x0010;
+    isKeyFrame = isVideo && (packet[FlagsEnd - 1] & 1) != 0;
+    hasTime = isVideo || type == 0x0020 || type == 0x0030;
+    if (hasTime) time = storedTime = ReadTime(packet, isVideo ? PictureTime : StreamTime);
+    if (isVideo) keyFrameTime = ReadTime(packet, StreamTime);
+    const std::hash<std::string_view> hash;
+    content = hash(packet.substr(0, StreamTime)) * 31 + hash(packet.substr(hasTime ? HeaderEnd : 0, HashedBytes));
+}
+
+CmTableRecorder::SmMedia::SmMedia(const ImMediaData* packet) : SmMedia(GetView(*packet)) {
+    time = packet->GetBeginTimeStamp();
+    const auto* const number = dynamic_cast<const ImInt64Property*>(packet->GetProperty(PropertyKeys::SequenceNumber));
+    if (number != nullptr) sequence = number->GetValue();
 }
 
 CmTableRecorder::CmTableRecorder(CmDatabaseConnection& connection, const std::string& bank, const std::string& table,
                                  SmSigning signing)
     : mConnection(connection), mBank(bank), mName(table), mSigning(signing) {
-    OpenTable(OpenOrCreate);
-    ReadEnd();
-    OpenCursor();
+    Open();
 }
 
-void CmTableRecorder::OpenTable(std::uint16_t mode) {
-    SmPacket open(SmRequest::OpenTable);
-    open.U16(mode).U16(mName.size()).U16(mBank.size()).Zeros(6).U16(FiveColumns).Zeros(2).Bytes(mName).Bytes(mBank);
-    mTable = static_cast<std::uint32_t>(mConnection.Call(open.bytes));
-    if (mSigning == SmSigning::On)
-        mConnection.Call(SmPacket(SmRequest::SignTable).U16(mName.size()).U16(true).Zeros(4).Bytes(mName).bytes);
+void CmTableRecorder::Add(const std::vector<ImMediaData*>& packets) {
+    if (packets.empty()) return;
+    const SmMedia first(packets.front());
+    if (first.isVideo && !first.isKeyFrame && first.keyFrameTime == mLostKeyFrame)
+        throw std::runtime_error("The key frame of these pictures was not stored");
+    // If anything fails from here on, the next call opens everything anew.
+    const bool isOpen = std::exchange(mIsOpen, false);
+    if (first.isKeyFrame) mLostKeyFrame = first.keyFrameTime;
+    if (!isOpen || mConnection.Renew() != mSession) Open();
+    const auto isStored = [this](const ImMediaData* packet) { return IsStored(SmMedia(packet)); };
+    Store({std::find_if_not(packets.begin(), packets.end(), isStored), packets.end()});
+    if (first.isKeyFrame) mLostKeyFrame = 0;
+    mIsOpen = true;
 }
 
-void CmTableRecorder::ReopenTable() {
+void CmTableRecorder::Open() {
     try {
-        Close();
+        if (mConnection.Renew() == mSession) CloseTable();
     } catch (const std::runtime_error&) {
         // The last records may be lost.
     }
-    try {
-        OpenTable(OpenExisting);  // It may have been moved to another bank.
-    } catch (const std::runtime_error&) {
-        OpenTable(OpenOrCreate);
+    if (const int session = mConnection.Renew(); session != mSession) {
+        mSession = session;
+        mPackets.clear();  // The server can have stored more than it was able to confirm.
     }
+    // An existing table can have been moved to another bank.
+    const bool exists = mConnection.Call(SmPacket(SmRequest::TableExists, 0, mName).bytes) != 0;
+    SmPacket open(SmRequest::OpenTable);
+    open.U16(exists ? OpenExisting : OpenOrCreate).U16(mName.size()).U16(mBank.size()).Zeros(6).U16(FiveColumns);
+    mTable = mConnection.Call(open.Zeros(2).Bytes(mName).Bytes(mBank).bytes);
+    if (mSigning == SmSigning::On)
+        mConnection.Call(SmPacket(SmRequest::SignTable).U16(mName.size()).U16(true).Zeros(4).Bytes(mName).bytes);
+    mCursor = OpenCursor(mConnection, mTable, RecordingCursor);
+    mMediaColumn = GetColumnId(mConnection, SmRequest::GetColumnIdOfTableWriteCursor, mCursor, MediaColumn);
+    mMotionColumn = GetColumnId(mConnection, SmRequest::GetColumnIdOfTableWriteCursor, mCursor, MotionColumn);
+    mHasMotion = false;
+    if (mPackets.empty()) ReadEnd();
 }
 
 void CmTableRecorder::ReadEnd() {
-    const std::uint32_t cursor = OpenCursor(ReadingCursor), media = GetColumnId(ReadingCursor, cursor, MediaColumn);
+    const std::uint64_t cursor = OpenCursor(mConnection, mTable, ReadingCursor);
+    const std::uint64_t column = GetColumnId(mConnection, SmRequest::GetColumnIdOfTableReadCursor, cursor, MediaColumn);
     const auto move = [&](SmRequest request) {
-        return mConnection.Call(SmPacket(request).U32(cursor).U32(media).Zeros(8).bytes) != 0;
+        return mConnection.Call(SmPacket(request).U32(cursor).U32(column).Zeros(8).bytes) != 0;
     };
+    std::deque<SmMedia> end;
     bool isThere = move(SmRequest::MoveLast);
-    if (isThere)
-        mPreviousEnd = static_cast<std::int64_t>(
-            mConnection.Call(SmPacket(SmRequest::GetTimeSliceOfCursor).U64(media).U32(cursor).Zeros(4).bytes));
-    for (bool hasKeyFrame = false; isThere && !hasKeyFrame && mHashes.size() < RememberedPackets;
-         isThere = move(SmRequest::MovePrevious)) {
+    while (isThere && end.size() < RememberedPackets && (end.empty() || !end.front().isKeyFrame)) {
         const std::vector<std::string> packets =
-            mConnection.GetRecord(SmPacket(SmRequest::GetRecords).U32(cursor).U32(1).U32(media).bytes);
-        const std::vector<SmHash> hashes(packets.begin(), packets.end());
-        mHashes.insert(mHashes.begin(), hashes.begin(), hashes.end());
-        hasKeyFrame = !packets.empty() && IsKeyFrame(packets.front());
+            mConnection.GetRecord(SmPacket(SmRequest::GetRecords).U32(cursor).U32(1).U32(column).bytes);
+        const std::vector<SmMedia> media(packets.begin(), packets.end());
+        end.insert(end.begin(), media.begin(), media.end());
+        isThere = move(SmRequest::MovePrevious);
     }
-    CloseCursor(cursor);
-}
-
-void CmTableRecorder::OpenCursor() {
-    mStored.hasMotion = false;
-    mCursor = OpenCursor(RecordingCursor);
-    mMediaColumn = GetColumnId(RecordingCursor, mCursor, MediaColumn);
-    mMotionColumn = GetColumnId(RecordingCursor, mCursor, MotionColumn);
-}
-
-std::uint32_t CmTableRecorder::OpenCursor(std::uint16_t kind) {
-    const SmPacket request = SmPacket(SmRequest::OpenCursor).Zeros(8).U32(mTable).Zeros(4).U16(kind).Zeros(6);
-    return static_cast<std::uint32_t>(mConnection.Call(request.bytes));
-}
-
-std::uint32_t CmTableRecorder::GetColumnId(std::uint16_t kind, std::uint32_t cursor, std::string_view name) {
-    SmPacket request(kind == ReadingCursor ? SmRequest::GetColumnIdOfTableReadCursor
-                                           : SmRequest::GetColumnIdOfTableWriteCursor);
-    request.Zeros(8).U32(cursor).U16(name.size()).Zeros(2).Bytes(name);
-    return static_cast<std::uint32_t>(mConnection.Call(request.bytes));
-}
-
-std::ptrdiff_t CmTableRecorder::CountRepeated(const std::vector<ImMediaData*>& packets) const {
-    if (packets.empty() || packets.front()->GetBeginTimeStamp() > std::max(mStored.latest, mPreviousEnd)) return 0;
-    // The times can have been changed before they were stored.
-    const bool ignoresTimes = std::any_of(packets.begin(), packets.end(), IsNumbered);
-    const auto isNew = [&](const ImMediaData* packet) {
-        return std::none_of(mHashes.begin(), mHashes.end(), [&, hash = SmHash(GetView(*packet))](const SmHash& each) {
-            return each.content == hash.content && (ignoresTimes || each.times == hash.times);
-        });
-    };
-    return std::find_if(packets.begin(), packets.end(), isNew) - packets.begin();
-}
-
-bool CmTableRecorder::IsOldSound(const ImMediaData& packet) const {
-    const std::int64_t time = packet.GetBeginTimeStamp();
-    return mStored.latest == 0 && !IsVideo(GetView(packet)) && time <= mPreviousEnd && time > mPreviousEnd - LargestLag;
-}
-
-std::int64_t CmTableRecorder::GetTime(const ImMediaData& packet) const {
-    const std::int64_t time = packet.GetBeginTimeStamp(), latest = mStored.latest;
-    const bool isOld = !IsVideo(GetView(packet)) && latest != 0 && latest - mStored.begin < LargestLag &&
-                       time - latest > std::abs(time - mPreviousEnd);
-    return isOld ? latest : time;
-}
-
-void CmTableRecorder::Prepare(const ImMediaData& packet) {
-    const bool isVideo = IsVideo(GetView(packet));
-    const std::int64_t time = GetTime(packet), sameKind = isVideo ? mStored.latestVideo : mStored.latestSound;
-    const auto* const property = dynamic_cast<const ImInt64Property*>(packet.GetProperty(PropertyKeys::SequenceNumber));
-    const std::int64_t lastSequence = std::exchange(mSequence, property != nullptr ? property->GetValue() : 0);
-    // The current group of pictures continues after the change, so sound does not begin the new archive.
-    const bool waitsForKeyFrame = !isVideo && mStored.latestVideo != 0 && mStored.soundSinceVideo < MostSoundInGroup;
-    const bool wasClockSetBack =
-        !waitsForKeyFrame && (time < sameKind - LargestCorrection || time < mStored.latest - LargestLag);
-    const bool hasFailed = std::exchange(mHasFailed, true);  // Until the record is stored.
-    if (hasFailed || wasClockSetBack) {
-        if (hasFailed)
-            ReopenTable();
-        else
-            CloseCursor(mCursor);  // It accepts nothing that is earlier than its last record.
-        if (wasClockSetBack) {
-            mPreviousEnd = mStored.latest;
-            mStored = {};
-            mHashes.clear();
-        }
-        OpenCursor();
-    } else if (mStored.latest != 0 &&
-               (mSequence != lastSequence || time - mStored.latest > SmallestGap + 3 * mStored.interval)) {
-        mConnection.Call(SmPacket(SmRequest::BreakSequence).U64(time).Zeros(8).U32(mTable).Zeros(4).bytes);
-        mStored.hasMotion = false;  // Motion that continues is stored as new motion, here and after OpenCursor.
-    }
-}
-
-void CmTableRecorder::Add(const std::vector<ImMediaData*>& group) {
-    const std::vector<ImMediaData*> packets(group.begin() + CountRepeated(group), group.end());
-    if (packets.empty() || IsOldSound(*packets.front())) return;
-    Prepare(*packets.front());
-
-    SmStored stored = mStored;
-    std::size_t size = 0;
-    std::vector<std::int64_t> times, motionChanges;
-    for (const ImMediaData* packet : packets) {
-        const std::int64_t time = std::max(GetTime(*packet), stored.latest + 1);
-        if (stored.begin == 0) stored.begin = time;
-        stored.interval = time - std::exchange(stored.latest, time);
-        times.push_back(time);
-        size += SubRecordOverhead + packet->GetDataSize();
-        if (HasMotion(*packet) != stored.hasMotion) motionChanges.push_back(time);
-        stored.hasMotion = HasMotion(*packet);
-    }
-    const bool isVideo = IsVideo(GetView(*packets.back()));
-    (isVideo ? stored.latestVideo : stored.latestSound) = GetTime(*packets.back());
-    stored.soundSinceVideo = isVideo ? 0 : stored.soundSinceVideo + 1;
-
-    SmPacket request(SmRequest::AddRecords);
-    request.U32(mCursor).U32(1 + motionChanges.size()).Zeros(8).U32(mMediaColumn);
-    for (std::size_t i = 0; i < motionChanges.size(); ++i) request.U32(mMotionColumn);
-    request.Record(times.front(), times.back(), size, packets.size(), false);
-    for (std::size_t i = 0; i < packets.size(); ++i) {
-        const std::string_view packet = GetView(*packets[i]);
-        const std::int64_t shift = times[i] - packets[i]->GetBeginTimeStamp();
-        if (IsKeyFrame(packet)) stored.keyFrameShift = shift;
-        request.Record(times[i], times[i], packet.size(), 0, false).Bytes(packet);
-        if (shift != 0 || stored.keyFrameShift != 0)
-            Stamp(request.bytes, request.bytes.size() - packet.size(), times[i], stored.keyFrameShift);
-    }
-    bool motion = mStored.hasMotion;
-    for (const std::int64_t time : motionChanges) request.Record(time, time, 0, 0, motion = !motion);
-
-    mConnection.Call(request.bytes);
-    mHasFailed = false;
-    mStored = stored;
-    for (const ImMediaData* packet : packets) mHashes.emplace_back(GetView(*packet));
-    while (mHashes.size() > RememberedPackets) mHashes.pop_front();
-}
-
-void CmTableRecorder::CloseCursor(std::uint32_t cursor) {
     mConnection.Call(SmPacket(SmRequest::CloseCursor).U32(cursor).Zeros(4).bytes);
+    mPackets = std::move(end);
 }
 
 void CmTableRecorder::Close() {
+    if (mConnection.Renew() != mSession) Open();  // Only an answer tells that what was stored before is safe.
+    mIsOpen = false;
+    CloseTable();
+}
+
+void CmTableRecorder::CloseTable() {
     // This closes the cursor too. The database gives the number to the next table that is opened.
-    const std::uint32_t table = std::exchange(mTable, NoTable);
+    const std::uint64_t table = std::exchange(mTable, NoTable);
     mConnection.Call(SmPacket(SmRequest::CloseTable).U32(table).Zeros(4).bytes);
+}
+
+const CmTableRecorder::SmMedia* CmTableRecorder::FindLast(bool isVideo) const {
+    const auto last =
+        std::find_if(mPackets.rbegin(), mPackets.rend(), [&](const SmMedia& each) { return each.isVideo == isVideo; });
+    return last == mPackets.rend() ? nullptr : &*last;
+}
+
+bool CmTableRecorder::IsStored(const SmMedia& packet) const {
+    const SmMedia* const last = FindLast(packet.isVideo);
+    const auto isSame = [&](const SmMedia& each) {
+        return each.content == packet.content && each.storedTime >= packet.time;  // Times are only moved forward.
+    };
+    return last != nullptr && packet.time <= last->time && std::any_of(mPackets.begin(), mPackets.end(), isSame);
+}
+
+std::int64_t CmTableRecorder::GetTime(const SmMedia& packet) const {
+    if (packet.isVideo || mPackets.empty()) return packet.time;
+    const std::int64_t latest = mPackets.back().storedTime;
+    const bool isOld = latest - mPackets.front().storedTime < LargestLag &&
+                       packet.time - latest > std::abs(packet.time - mPreviousEnd);
+    return isOld ? latest : packet.time;
+}
+
+void CmTableRecorder::Continue(const SmMedia& packet) {
+    if (mPackets.empty()) return;
+    const std::int64_t time = GetTime(packet), latest = mPackets.back().storedTime;
+    const std::int64_t interval = mPackets.size() > 1 ? latest - mPackets.end()[-2].storedTime : 0;
+    const SmMedia* const sameKind = FindLast(packet.isVideo);
+    const bool isEarlier =
+        time < latest - LargestLag || (sameKind != nullptr && time < sameKind->time - LargestCorrection);
+    // The current group of pictures continues after the change, so sound does not begin the new archive.
+    if (isEarlier && (packet.isVideo || FindLast(/*isVideo=*/true) == nullptr)) {
+        Open();  // The cursor accepts nothing that is earlier than its last record.
+        mPreviousEnd = latest;
+        mPackets.clear();
+    } else if (time - latest > SmallestGap + 3 * interval ||
+               (mPackets.back().sequence != 0 && packet.sequence != mPackets.back().sequence)) {
+        mConnection.Call(SmPacket(SmRequest::BreakSequence).U64(time).Zeros(8).U32(mTable).Zeros(4).bytes);
+        mHasMotion = false;  // Motion that goes on must be started again, as after Open.
+    }
+}
+
+void CmTableRecorder::Store(const std::vector<ImMediaData*>& packets) {
+    if (packets.empty()) return;
+    std::vector<SmMedia> media(packets.begin(), packets.end());
+    Continue(media.front());
+    const SmMedia* const last = FindLast(media.front().isVideo);
+    std::int64_t keyFrameTime = last != nullptr ? last->keyFrameTime : media.front().keyFrameTime;
+    std::int64_t latest = mPackets.empty() ? 0 : mPackets.back().storedTime;
+    SmPacket columns, records, motion;
+    columns.U32(mMediaColumn);
+    std::size_t size = 0;
+    bool hasMotion = mHasMotion;
+    for (std::size_t i = 0; i < media.size(); ++i) {
+        SmMedia& packet = media[i];
+        const std::string_view bytes = GetView(*packets[i]);
+        packet.storedTime = latest = std::max(GetTime(packet), latest + 1);
+        if (packet.isKeyFrame) keyFrameTime = latest;
+        packet.keyFrameTime = keyFrameTime;
+        records.Record(latest, latest, bytes.size(), 0, false).Bytes(bytes);
+        char* const header = &records.bytes[records.bytes.size() - bytes.size()];
+        if (packet.hasTime) WriteTime(header + StreamTime, packet.isVideo ? keyFrameTime : latest);
+        if (packet.isVideo) WriteTime(header + PictureTime, latest);
+        size += SubRecordOverhead + bytes.size();
+        if (HasMotion(*packets[i]) == hasMotion) continue;
+        columns.U32(mMotionColumn);
+        motion.Record(latest, latest, 0, 0, hasMotion = !hasMotion);
+    }
+    SmPacket request(SmRequest::AddRecords);
+    request.U32(mCursor).U32(columns.bytes.size() / 4).Zeros(8).Bytes(columns.bytes);
+    request.Record(media.front().storedTime, latest, size, media.size(), false);
+    mConnection.Call(request.Bytes(records.bytes).Bytes(motion.bytes).bytes);
+    mPackets.insert(mPackets.end(), media.begin(), media.end());
+    while (mPackets.size() > RememberedPackets) mPackets.pop_front();
+    mHasMotion = hasMotion;
 }
 
 }  // namespace NmExamples

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <deque>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,10 +29,12 @@ struct SmDatabaseEvent {
 };
 
 // An authenticated connection to a server on this machine. If the server is silent for a minute, the call fails and the
-// connection is lost.
+// connection is lost. Each call renews a lost connection first, so a host need not do that. If it has called
+// SetNoStickers or ListenForEvents, the new connection repeats that.
 class CmDatabaseConnection {
 public:
-    // Without a token, the server must let everybody in; see "Logins" in doc/database-server.md.
+    // Without a token, the server must let everybody in; see "Logins" in doc/database-server.md. This fails if the
+    // server does not run yet.
     explicit CmDatabaseConnection(std::uint16_t port, const std::string& token = {});
     CmDatabaseConnection(const CmDatabaseConnection&) = delete;
     CmDatabaseConnection& operator=(const CmDatabaseConnection&) = delete;
@@ -48,6 +51,9 @@ public:
     // Returns the next event, or nothing after the timeout in milliseconds, which must be less than a minute.
     std::optional<SmDatabaseEvent> ReadEvent(std::int64_t timeout);
 
+    // Connects again if the connection was lost. Returns how many times it has connected. Another number means that the
+    // server has closed all tables and cursors, and gives their identifiers to others.
+    int Renew();
     // Sends a whole request and returns the number at the start of the response's block.
     std::uint64_t Call(const std::string& request);
     // Sends a request for one record and returns its sub-records, or its payload if it has none.
@@ -61,18 +67,24 @@ private:
     };
     friend std::uint16_t FindFreePort();
 
+    std::uint64_t Exchange(const std::string& request);
+    std::string Receive(std::size_t size);
     // Returns the number of bytes that were sent or received. A failure ends the connection, because the next call must
     // neither complete a request that was cut off nor read an answer that comes late.
     std::size_t CheckTransfer(ssize_t count, const char* action);
-    std::string Receive(std::size_t size);
 
-    const SmSocket mSocket;
+    const std::uint16_t mPort;
+    const std::string mLogin;
+    std::set<std::string> mRepeated;  // Requests that follow each login.
+    std::optional<SmSocket> mSocket;
+    bool mIsLoggedIn = false;
+    int mCount = 0;
 };
 
 enum class SmSigning { Off, On };
 
 // Writes one table, which is created if necessary. The connection must outlive this object. Give each camera a table of
-// its own: if two recorders write to one table, the database ignores what the other has overtaken.
+// its own: if two recorders write to one table, both lose pictures.
 //
 // A record of video holds consecutive pictures of one group of pictures. It begins with the group's key frame, or
 // continues the record of video before it. doc/packets.md has the details, and the recorder toolkit delivers its
@@ -82,65 +94,57 @@ public:
     CmTableRecorder(CmDatabaseConnection& connection, const std::string& bank, const std::string& table,
                     SmSigning signing);
 
-    // Stores the packets as one record, and notes where their Has_Motion changes.
+    // Stores the packets as one record, and notes where their Has_Motion changes. If this throws, the record is lost,
+    // unless the host passes it again. The next call opens everything anew that a restart of the server, a lost
+    // connection or a full disk has closed, so a host only has to go on. Pictures whose key frame was lost are refused.
     //
     // Packets that have been stored before are skipped, because cameras repeat their current group after a
     // reconnection, also of a host that was restarted. The database ignores what is not later than the packet before
     // it, so such packets get the next free millisecond, and after the camera's clock has been set back, the table
-    // continues in a new archive. Sound that comes first and is not later than the table's last record is skipped,
-    // because it would begin such an archive too. If storing fails, this throws, and the next call tries again with its
-    // own packets.
+    // continues in a new archive.
     void Add(const std::vector<NmToolkit::ImMediaData*>& packets);
     // When this has returned, the recording is safe from a power cut.
     void Close();
 
 private:
-    void OpenTable(std::uint16_t mode);
-    // Whatever has failed, the database may refuse all that comes through the old identifiers, even when it could store
-    // it again.
-    void ReopenTable();
-    // Finds out where the stored recording ends, and reads its last group of pictures, which the camera may repeat.
+    // What has to be known of a packet to continue after it, and to recognize it when the camera repeats it.
+    struct SmMedia {
+        explicit SmMedia(std::string_view packet);
+        explicit SmMedia(const NmToolkit::ImMediaData* packet);
+
+        bool isVideo = false, isKeyFrame = false, hasTime = false;
+        std::size_t content = 0;        // A hash without the times.
+        std::int64_t time = 0;          // As the camera has stamped it.
+        std::int64_t storedTime = 0;    // The same or later.
+        std::int64_t keyFrameTime = 0;  // Of the key frame that a picture depends on.
+        std::int64_t sequence = 0;      // Sequence_Number, or 0 if it is unknown.
+    };
+
+    // Begins an archive: the first one, and each one after a failure or after the clock was set back.
+    void Open();
+    // Reads the last group of pictures, which the camera may repeat.
     void ReadEnd();
-    void OpenCursor();
-    std::uint32_t OpenCursor(std::uint16_t kind);
-    void CloseCursor(std::uint32_t cursor);
-    std::uint32_t GetColumnId(std::uint16_t kind, std::uint32_t cursor, std::string_view name);
-    // Returns whether the recording begins with sound from before its start, which was stored already or comes late.
-    bool IsOldSound(const NmToolkit::ImMediaData& packet) const;
-    // Returns how many of the first packets have been stored before.
-    std::ptrdiff_t CountRepeated(const std::vector<NmToolkit::ImMediaData*>& packets) const;
+    void CloseTable();
+    // Returns null if none of the latest packets is of this kind.
+    const SmMedia* FindLast(bool isVideo) const;
+    bool IsStored(const SmMedia& packet) const;
     // Returns the packet's time. After the clock was set back, sound from before that can follow the first pictures. It
     // is put behind them, because its own time would move the next pictures.
-    std::int64_t GetTime(const NmToolkit::ImMediaData& packet) const;
-    // Makes the cursor ready for a record that begins with this packet.
-    void Prepare(const NmToolkit::ImMediaData& packet);
+    std::int64_t GetTime(const SmMedia& packet) const;
+    // Tells the database if there is a gap before this packet, or if the clock was set back.
+    void Continue(const SmMedia& packet);
+    void Store(const std::vector<NmToolkit::ImMediaData*>& packets);
 
     CmDatabaseConnection& mConnection;
     const std::string mBank, mName;
     const SmSigning mSigning;
-    std::uint32_t mTable, mCursor, mMediaColumn, mMotionColumn;
-    // The end of what was recorded before the clock was last set back, or before this object was made.
-    std::int64_t mPreviousEnd = 0;
-    bool mHasFailed = false;
-    std::int64_t mSequence = 0;
-
-    // What was stored since the clock was last set back. The times are 0 if there was nothing.
-    struct SmStored {
-        std::int64_t begin = 0, latest = 0;
-        std::int64_t interval = 0;                      // Between the last two packets.
-        std::int64_t latestVideo = 0, latestSound = 0;  // As the camera has stamped them.
-        std::int64_t keyFrameShift = 0;                 // By how much its time was changed.
-        int soundSinceVideo = 0;                        // Records.
-        bool hasMotion = false;
-    } mStored;
-
-    // Identifies a packet by its first bytes.
-    struct SmHash {
-        explicit SmHash(std::string_view packet);
-
-        std::size_t content, times = 0;  // The times in a video packet only count if the camera does not number them.
-    };
-    std::deque<SmHash> mHashes;  // Of the latest packets.
+    // These identifiers are valid only in this session of the connection.
+    int mSession = 0;
+    std::uint64_t mTable = 0, mCursor = 0, mMediaColumn = 0, mMotionColumn = 0;
+    bool mIsOpen = true, mHasMotion = false;
+    std::deque<SmMedia> mPackets;    // The latest ones since the clock was last set back.
+    std::int64_t mPreviousEnd = 0;   // The end of what was stored before that.
+    std::int64_t mLostKeyFrame = 0;  // Its time, if the latest key frame was not stored.
 };
 
 }  // namespace NmExamples

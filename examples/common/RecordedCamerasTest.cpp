@@ -538,8 +538,8 @@ TEST(TableRecorder, StoresMotionThatGoesOnAcrossAGap) {
     EXPECT_EQ(CmTestPlayer(motion).Walk().size(), 2u);
 }
 
-// After a restart of the host, the first sound can be older than the last picture, or be there already.
-TEST(TableRecorder, BeginsWithNoSoundFromBeforeItsStart) {
+// After a restart of the host, the first sound can be older than the last picture. It begins no recording of that time.
+TEST(TableRecorder, PutsSoundFromBeforeItsStartBehindTheLastPicture) {
     const CmReservedPort port;
     const CmTestServer server(port.Get());
     for (const int first : {0, 25}) {
@@ -551,7 +551,7 @@ TEST(TableRecorder, BeginsWithNoSoundFromBeforeItsStart) {
         table.Close();
     }
     const std::string source = server.DescribeSource("<name>gate</name>");
-    EXPECT_EQ(Play(source).size(), 3u + 24 + 1 + 24);
+    EXPECT_EQ(Play(source).size(), 2u * (3 + 24));
     ExpectExport(source);
 }
 

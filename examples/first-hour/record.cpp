@@ -47,10 +47,14 @@ void Record(const std::string& source, CmTableRecorder& table, std::int64_t mill
         if (!data) throw std::runtime_error("The source delivers nothing. " + Advice);
         const auto* group = dynamic_cast<const ImMediaDataVector*>(data.get());
         if (group == nullptr) continue;  // An event, for example.
-        table.Add(group->GetMediaDataVector());
+        try {
+            table.Add(group->GetMediaDataVector());
+            pictures += group->GetMediaDataVector().size();
+        } catch (const std::runtime_error& error) {
+            std::cerr << "A group was not stored: " << error.what() << '\n';  // The next one may be.
+        }
         if (begin == 0) begin = group->GetBeginTimeStamp();
         end = group->GetEndTimeStamp();
-        pictures += group->GetMediaDataVector().size();
     }
     table.Close();
     std::cout << "Recorded " << pictures << " pictures.\n";
