@@ -102,7 +102,13 @@ SmItemReceipt CmRecordingBuffer::HandleData(std::unique_ptr<ImData> item) {
     if (receipt.isRepeated) return receipt;
     if (receipt.kind == SmKind::Video && !receipt.isRejected) item = mPictureTimes.Apply(std::move(item), header);
     if (receipt.kind == SmKind::Audio) item = mAudioTimes.Apply(std::move(item), header);
-    if (receipt.hasMotion) mLastMotionTime = std::max(mLastMotionTime.value_or(INT64_MIN), item->GetBeginTimeStamp());
+    const std::int64_t time = item->GetBeginTimeStamp();
+    // If the clock was set back, the last motion goes with it. Otherwise everything is due until the clock is there
+    // again.
+    if (receipt.kind == SmKind::Video && !receipt.isRejected && mLastMotionTime && mLatestMediaTime &&
+        *mLastMotionTime > AddSaturating(time, LargestLag))
+        mLastMotionTime = std::min(time, *mLastMotionTime - (*mLatestMediaTime - time));
+    if (receipt.hasMotion) mLastMotionTime = std::max(mLastMotionTime.value_or(INT64_MIN), time);
     switch (receipt.kind) {
         case SmKind::Video:
             if (receipt.isRejected) break;

@@ -93,6 +93,8 @@ INSTANTIATE_TEST_SUITE_P(
         {"ANegativePreBufferKeepsTheMotion", {OnMotion, -100, 0}, "K10 K20 a25 d30! K40 T", "1:20 1:25 1:30!"},
         {"LengthsSaturate", {OnMotion, INT64_MAX, INT64_MAX}, "K10 K20 K30! K99999 T", "1:10 1:20 1:30! 1:99999"},
         {"AfterTheClockWasSetBack", {OnMotion, 10, 0}, "K90000 K90010 K10 K20! T", "1:10 1:20!"},
+        {"TheClockWasAheadDuringTheMotion", {OnMotion, 0, 10}, "K90000! K90005 K10 K20 K30 T", "1:90000! 1:90005 1:10"},
+        {"AndSoundIsSetBackFirst", {OnMotion, 0, 10}, "K90000! a9 K10 K20 K30 T", "1:90000! 1:9 1:10 1:20"},
         {"OneItemFarAheadCostsNoPicture", {OnMotion, 50, 0}, "K10 K20 e90000 d30! T", "1:10 1:20 1:30!"},
         {"ASequenceDoesNotBeginInsideAGroup", {OnMotion, 5, 50}, "K10! e90000 d20 K30 T", "1:10! 1:20 2:30"},
         {"AudioAheadHoldsUpNoPicture", {OnMotion, 50, 10}, "K10! a40 d20 T", "1:10! 1:40 1:20"},
