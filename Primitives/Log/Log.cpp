@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <iterator>
 #include <list>
 #include <memory>
 #include <optional>
@@ -118,9 +119,15 @@ std::unique_ptr<CmError> CmLog::DeleteOldFiles(CmTimeStamp now, CmTimeStamp toda
         }
         return true;
     };
+    // A clock that is months ahead is often corrected soon. So after days without entries, the files of the days before
+    // stay until tomorrow.
+    const auto previous = std::find_if(std::make_reverse_iterator(mDays.lower_bound(today)), mDays.rend(),
+                                       [](const auto& day) { return !day.second.empty(); });
+    if (previous == mDays.rend()) return failure;
+    const CmTimeStamp latest = previous->first + NmTimeStamp::CmTimeSpan::FromDays(2);
     // Today's files are in use, so they stay even if the maximum age is 0.
     for (auto day = mDays.begin(); day != mDays.end() && day->first < today;) {
-        if ((now - day->first).GetDays() < std::int64_t{mMaxAge}) break;
+        if ((std::min(now, latest) - day->first).GetDays() < std::int64_t{mMaxAge}) break;
         std::erase_if(day->second, isGone);
         day = day->second.empty() ? mDays.erase(day) : std::next(day);
     }

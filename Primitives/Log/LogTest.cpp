@@ -121,6 +121,22 @@ TEST_F(CmLogOnDisk, DeletesFilesThatAreTooOld) {
     EXPECT_EQ(Read("log_2024_03_06-1.log"), "\r\nb\r\nc\r\nc") << "today's file is never deleted";
 }
 
+TEST_F(CmLogOnDisk, AClockThatIsAheadForAMomentDeletesNothing) {
+    Open(30);
+    for (const int days : {1, 1, 60, -60, 1}) {
+        mNow += CmTimeSpan::FromDays(days);
+        Add("a");
+    }
+    EXPECT_EQ(GetNames().size(), 4u);
+    // A real pause of a month is over after a day.
+    mNow += CmTimeSpan::FromDays(40);
+    Add("a");
+    EXPECT_EQ(GetNames().size(), 5u);
+    mNow += CmTimeSpan::FromDays(1);
+    Add("a");
+    EXPECT_THAT(GetNames(), ElementsAre("log_2024_04_17-1.log", "log_2024_04_18-1.log", "log_2024_05_06-1.log"));
+}
+
 TEST_F(CmLogOnDisk, RemovesTheOldestDetailOfADayThatIsTooLarge) {
     constexpr std::uint64_t maxSize = 1000, maxSizeOfDay = 5000;
     mLog.Open(mPath, "log", 30, maxSize, maxSizeOfDay);
@@ -147,6 +163,7 @@ TEST_F(CmLogOnDisk, WritesTheEntryEvenIfAnOldFileCannotBeDeleted) {
     fs::create_directories(mPath);
     const std::string old = mPath + "/log_2020_01_01-1.log";
     WriteText(old, "x");
+    WriteText(mPath + "/log_2024_03_04-1.log", "x");
     ::chmod(old.c_str(), 0444);
     Open();
     for (const char* entry : {"a", "b"}) EXPECT_THROW(Add(entry), CmLogError);
@@ -223,7 +240,9 @@ TEST_F(CmLogOnDisk, ToleratesAnotherProcessInTheSameFolder) {
     Add("a");
     mNow += CmTimeSpan(39, 12);
     Add("b");
-    EXPECT_THAT(GetNames(), ElementsAre("log_2024_04_14-1.log"));
+    mNow += CmTimeSpan::FromDays(1);
+    Add("c");
+    EXPECT_THAT(GetNames(), ElementsAre("log_2024_04_14-1.log", "log_2024_04_15-1.log"));
 }
 
 TEST_F(CmLogOnDisk, APipeInPlaceOfAFileBlocksNoThread) {
