@@ -17,17 +17,6 @@ void SortIfNeeded(Elements& elements, const Less& less) {
         std::stable_sort(elements.begin(), elements.end(), less);
 }
 
-// Until a move to another bank is complete there are two copies of an archive, and they stay if the system is killed
-// then. No two archives of a camera have the same age otherwise.
-bool AreCopies(const SmArchiveTable* a, const SmArchiveTable* b) {
-    return a->recordingTime == b->recordingTime && a->slice.GetBegin() == b->slice.GetBegin();
-}
-
-// Returns true if there is no gap between a table and the one that was recorded next.
-bool IsContinued(const CmTimeSlice& table, const CmTimeSlice& next) {
-    return next.GetBegin() <= table.GetEnd() + LongestInterval && table.GetEnd() <= next.GetBegin() + LongestInterval;
-}
-
 }  // namespace
 
 void CmArchiveTimeline::Add(SmArchiveTable& archive) {
@@ -93,45 +82,13 @@ CmArchiveTimeline::CmArchives CmArchiveTimeline::GetOverlapping(const CmTimeSlic
 // --- Playing ---
 
 const CmColumnTimeline& CmArchiveTimeline::Browse(const SmBrowsedColumn& column) {
-    mLiveSlice = column.liveSlice;
-    mLiveAge = column.liveAge;
-    if (mPlayed.empty() || mLivePlace.recording != FindRecordingOfLive()) OrderForPlaying();
-    mFirstLate = FindFirstLate(column.searchedAt);
-    std::list<CmColumnTimeline>& columns = mColumns[mFirstLate];
+    if (mPlayed.empty()) OrderForPlaying();
+    mOrder.SetLive(column.liveAge, column.liveSlice, column.searchedAt);
+    std::list<CmColumnTimeline>& columns = mColumns[mOrder.GetLate()];
     auto found = std::find_if(columns.begin(), columns.end(), [&](const auto& each) { return each.IsOf(column); });
     if (found == columns.end()) found = columns.emplace(found, GetPlayed(), column);
     found->SetLive(column, GetPlaceOfLive());
     return *found;
-}
-
-bool CmArchiveTimeline::IsCovered(std::size_t recording, CmTimeStamp time) const {
-    const CmTimeSlice archived = recording < mRecordings.size() ? mRecordings[recording].slice : CmTimeSlice();
-    return (recording == mLivePlace.recording ? archived.Unite(mLiveSlice) : archived).Contains(time);
-}
-
-// After a split, an empty live table continues with the recording before it, until its first record says otherwise.
-std::size_t CmArchiveTimeline::FindRecordingOfLive() const {
-    // Archives that came from another camera can be newer than the live table.
-    const auto next = std::ranges::upper_bound(mRecordings, mLiveAge, {}, &SmRecording::age);
-    if (next == mRecordings.begin()) return mRecordings.size();
-    const auto last = std::prev(next);
-    const bool continues = mLiveSlice.IsValid() ? IsContinued(last->slice, mLiveSlice) : next == mRecordings.end();
-    return static_cast<std::size_t>((continues ? last : mRecordings.end()) - mRecordings.begin());
-}
-
-// Returns the same for all searches since which no recording has moved.
-std::size_t CmArchiveTimeline::FindFirstLate(CmTimeStamp searchedAt) const {
-    if (searchedAt >= mLiveAge) return NoRecording;
-    const auto next = std::ranges::upper_bound(mRecordings, searchedAt, {}, &SmRecording::age);
-    const auto wasLive = static_cast<std::size_t>(std::max(next - mRecordings.begin(), std::ptrdiff_t{1}) - 1);
-    const auto moved = std::ranges::lower_bound(mEarlier, wasLive);
-    return moved == mEarlier.end() || *moved >= mLivePlace.recording ? NoRecording : *moved;
-}
-
-SmTablePlace CmArchiveTimeline::GetPlace(SmTablePlace place) const {
-    const bool isLate = mFirstLate <= place.recording && place.recording <= mLivePlace.recording;
-    if (isLate) place.number += (place.recording + 1) * (mPlayed.size() + 1);
-    return place;
 }
 
 std::vector<SmPlacedArchive> CmArchiveTimeline::GetPlayed() const {
@@ -152,33 +109,11 @@ CmArchiveTimeline::CmArchives CmArchiveTimeline::GetRecorded() const {
 }
 
 void CmArchiveTimeline::OrderForPlaying() {
-    const CmArchives recorded = GetRecorded();
-    mPlayed = recorded;
-    mPlayed.erase(std::unique(mPlayed.begin(), mPlayed.end(), AreCopies), mPlayed.end());
-    mRecordings.clear();
-    mEarlier.clear();
-    mColumns.clear();
-    CmTimeStamp latest(NmTimeStamp::SmStampKind::Minimum);
-    for (SmArchiveTable* const archive : mPlayed) {
-        const CmTimeSlice slice = archive->GetMediaSlice();
-        if (mRecordings.empty() || !IsContinued(mRecordings.back().slice, slice)) {
-            if (slice.GetBegin() < latest) mEarlier.push_back(mRecordings.size());
-            latest = std::max(latest, slice.GetBegin());
-            mRecordings.push_back({archive->recordingTime, slice});
-        }
-        mRecordings.back().slice.SetEnd(slice.GetEnd());
-        archive->place.recording = mRecordings.size() - 1;
+    mOrder = {};
+    for (SmArchiveTable* const archive : GetRecorded()) {
+        archive->place = mOrder.Add({archive->recordingTime, archive->GetMediaSlice(), {}});
+        if (mPlayed.size() == archive->place.number) mPlayed.push_back(archive);  // It is no copy.
     }
-    mLivePlace = {mPlayed.size(), FindRecordingOfLive()};
-
-    const auto rank = [this](const SmArchiveTable* archive) {
-        const std::size_t recording = archive->place.recording;
-        return std::tuple(recording == mLivePlace.recording, mRecordings[recording].slice.GetBegin(), recording);
-    };
-    SortIfNeeded(mPlayed, [&](const SmArchiveTable* a, const SmArchiveTable* b) { return rank(a) < rank(b); });
-    for (std::size_t i = 0; i < mPlayed.size(); ++i) mPlayed[i]->place.number = i;
-    for (std::size_t i = 1; i < recorded.size(); ++i)
-        if (AreCopies(recorded[i - 1], recorded[i])) recorded[i]->place = recorded[i - 1]->place;
 }
 
 }  // namespace NmDatabase

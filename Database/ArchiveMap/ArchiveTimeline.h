@@ -17,6 +17,7 @@
 
 #include "Database/ArchiveMap/ArchiveTable.h"
 #include "Database/ArchiveMap/ColumnTimeline.h"
+#include "Database/ArchiveMap/PlayingOrder.h"
 
 namespace NmDatabase {
 
@@ -43,18 +44,11 @@ public:
 
     const CmColumnTimeline& Browse(const SmBrowsedColumn& column);
     // These are for the cursor whose column was browsed last.
-    SmTablePlace GetPlace(const SmArchiveTable& archive) const { return GetPlace(archive.place); }
-    SmTablePlace GetPlaceOfLive() const { return GetPlace(mLivePlace); }
-    bool IsCovered(std::size_t recording, CmTimeStamp time) const;
+    SmTablePlace GetPlace(const SmArchiveTable& archive) const { return mOrder.GetPlace(archive.place); }
+    SmTablePlace GetPlaceOfLive() const { return mOrder.GetPlaceOfLive(); }
+    bool IsCovered(std::size_t recording, CmTimeStamp time) const { return mOrder.IsCovered(recording, time); }
 
 private:
-    struct SmRecording {
-        CmTimeStamp age;  // That of its first table.
-        CmTimeSlice slice;
-    };
-
-    static constexpr std::size_t NoRecording = static_cast<std::size_t>(-1);
-
     // Returns the number of archives that begin at or before the time.
     std::size_t CountBegunBy(CmTimeStamp time) const;
     // Returns the index of the first archive that ends at or after the time.
@@ -62,27 +56,16 @@ private:
     // Returns the number of archives if this one is missing.
     std::size_t FindPosition(const SmArchiveTable& archive) const;
     void OnChange(std::size_t from);
-    std::size_t FindRecordingOfLive() const;
     void OrderForPlaying();
-    std::size_t FindFirstLate(CmTimeStamp searchedAt) const;
-    SmTablePlace GetPlace(SmTablePlace place) const;
     std::vector<SmPlacedArchive> GetPlayed() const;
 
     CmArchives mArchives;
     std::vector<CmTimeStamp> mGreatestEnds;
     std::uint64_t mRevision = 0;
     // These are empty until they are needed after a change.
-    CmArchives mPlayed;                    // In playing order, without copies.
-    std::vector<SmRecording> mRecordings;  // In the order in which they were recorded, without the live table.
-    std::vector<std::size_t> mEarlier;     // Those of them that begin before an older one.
-    std::map<std::size_t, std::list<CmColumnTimeline>> mColumns;  // For each first late recording.
-    // These describe the live table at the last question.
-    CmTimeSlice mLiveSlice;
-    CmTimeStamp mLiveAge;
-    SmTablePlace mLivePlace;
-    // For the cursor that has asked, the recordings from this one to the live one follow the others, in the order in
-    // which they were recorded.
-    std::size_t mFirstLate = NoRecording;
+    CmArchives mPlayed;  // In the order of recording, without copies.
+    CmPlayingOrder mOrder;
+    std::map<std::pair<std::size_t, std::size_t>, std::list<CmColumnTimeline>> mColumns;  // For each order.
 };
 
 }  // namespace NmDatabase

@@ -105,8 +105,13 @@ TEST_F(ArchiveTimeline, TreatsThePiecesOfASplitRecordAsOne) {
     Add("a", Slice(0, 10), Slice(50, 100), 1, 7);
     Add("b", Slice(100, 200), Slice(100, 200), 7, 7);
     Add("c", Slice(200, 250), Slice(280, 300), 7, 8);
-    const auto join = [&](std::size_t place, CmTimeSlice piece, std::int64_t liveBegin = 300) {
-        const SmWholeRecord whole = Browse(Slice(liveBegin, 320), Slice(350, 360), 8).FindWholeRecord(place, piece);
+    const auto getPlace = [&](std::size_t table) {
+        return table == mArchives.size() ? mTimeline.GetPlaceOfLive().number
+                                         : mTimeline.GetPlace(mArchives[table]).number;
+    };
+    const auto join = [&](std::size_t table, CmTimeSlice piece, std::int64_t liveBegin = 300) {
+        const CmColumnTimeline& column = Browse(Slice(liveBegin, 320), Slice(350, 360), 8);
+        const SmWholeRecord whole = column.FindWholeRecord(getPlace(table), piece);
         return whole.begin.name + testing::PrintToString(whole.slice);
     };
     const auto expect = [](const std::string& name, CmTimeSlice slice) { return name + testing::PrintToString(slice); };
@@ -119,11 +124,12 @@ TEST_F(ArchiveTimeline, TreatsThePiecesOfASplitRecordAsOne) {
     EXPECT_EQ(join(2, Slice(280, 300), 301), expect("c", Slice(280, 300))) << "A gap ends the record.";
 
     const CmColumnTimeline& column = Browse(Slice(300, 320), Slice(300, 320), 8);
-    EXPECT_EQ(column.FindNeighbour(0, SmPlayDirection::Forward).name, "c")
+    EXPECT_EQ(column.FindNeighbour(getPlace(0), SmPlayDirection::Forward).name, "c")
         << "The next record is the second one there.";
-    EXPECT_TRUE(column.FindNeighbour(0, SmPlayDirection::Forward).continues);
-    EXPECT_EQ(column.FindNeighbour(2, SmPlayDirection::Forward).name, "") << "The live table has only the rest.";
-    EXPECT_EQ(column.FindNeighbour(2, SmPlayDirection::Backward).name, "a");
+    EXPECT_TRUE(column.FindNeighbour(getPlace(0), SmPlayDirection::Forward).continues);
+    EXPECT_EQ(column.FindNeighbour(getPlace(2), SmPlayDirection::Forward).name, "")
+        << "The live table has only the rest.";
+    EXPECT_EQ(column.FindNeighbour(getPlace(2), SmPlayDirection::Backward).name, "a");
     EXPECT_EQ(column.FindNeighbour(CmColumnTimeline::NoPlace, SmPlayDirection::Backward).name, "c");
 }
 

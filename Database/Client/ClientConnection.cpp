@@ -26,11 +26,6 @@ struct SmOpenCursors {
     std::optional<CmMergeTableReadCursor> merged;
 };
 
-// An archive can be in two banks while it is moved.
-bool AreCopies(const SmRecordedTable& a, const SmRecordedTable& b) {
-    return a.recorded == b.recorded && a.slice.GetBegin() == b.slice.GetBegin();
-}
-
 }  // namespace
 
 CmClientConnection::CmClientConnection(CmServer& server)
@@ -120,7 +115,6 @@ std::shared_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const
             if (archives == SmArchives::Include) found = table.GetRecordedTables();
             if (!found) return CmMergedRunsReadCursor::CmTables();  // They are played as one run.
             std::erase_if(*found, [&](const SmRecordedTable& each) { return !recorded.Contains(each.recorded); });
-            found->erase(std::unique(found->begin(), found->end(), AreCopies), found->end());
             all.push_back(std::move(*found));
         }
         known.emplace(searchedAt, std::move(revisions));

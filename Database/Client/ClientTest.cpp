@@ -234,6 +234,25 @@ TEST_F(CmClientTest, TwoTablesWhoseClocksJumpArePlayedWhole) {
     }
 }
 
+TEST_F(CmClientTest, ATableKeepsItsOrderBesideAnotherOne) {
+    Create("Quiet");
+    for (unsigned seed = 0; seed < 100; ++seed) {
+        std::mt19937 random(seed);
+        CmTimeLine recordings(1 + random() % 5);
+        std::int64_t time = 100'000;
+        for (CmSequence& recording : recordings) {
+            for (unsigned records = 1 + random() % 4; records != 0; --records, time += 400)
+                recording.push_back(Group(time, time + 80));
+            time += 100 * (static_cast<std::int64_t>(random() % 60) - 30);  // The clock is set.
+        }
+        const std::string name = "Gate" + std::to_string(seed);
+        Record(name, recordings);
+        const std::string alone = Read({name});
+        ASSERT_EQ(Read({name, "Quiet"}), alone) << "seed " << seed;
+        ASSERT_EQ(Read({"Quiet", name}), alone) << "seed " << seed;
+    }
+}
+
 TEST_F(CmClientTest, ACursorOverTwoTablesKeepsThePlaceOfADeletedRecording) {
     Record("Gate", {{Group(20'000, 20'080)}, {Group(10'000, 10'080)}});
     Create("Yard");

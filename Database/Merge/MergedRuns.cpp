@@ -1,8 +1,10 @@
 #include "Database/Merge/MergedRuns.h"
 
 #include <algorithm>
-#include <set>
+#include <tuple>
 #include <utility>
+
+#include "Database/ArchiveMap/PlayingOrder.h"
 
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
@@ -10,58 +12,69 @@ using NmTimeStamp::CmTimeStamp;
 namespace NmDatabase {
 namespace {
 
-struct SmRecording : SmRecordedTable {
-    std::size_t live;  // The number of its live table.
-    std::set<CmTimeStamp> ages = {};
-    bool isNewest = false;  // A live table plays it last.
+// The tables of a recording in which no time repeats. It has all of them, unless a clock was set back by less than the
+// longest interval.
+struct SmPart {
+    std::size_t live;  // The number of the live table.
+    bool isLate;       // It is played after all others.
+    CmTimeStamp begin;
+    std::vector<SmRecordedTable> tables;
 };
 
-std::vector<SmRecording> FindRecordings(const std::vector<std::vector<SmRecordedTable>>& tables,
-                                        CmTimeStamp searchedAt) {
-    std::vector<SmRecording> recordings;
-    for (std::size_t live = 0; live < tables.size(); ++live) {
-        for (const SmRecordedTable& table : tables[live]) {
-            const bool continues = !recordings.empty() && recordings.back().live == live &&
-                                   Continues(recordings.back(), table.slice.GetBegin());
-            if (!continues) recordings.push_back({table, live});
-            recordings.back().ages.insert(table.recorded);
-            recordings.back().slice.SetEnd(table.slice.GetEnd());
-            recordings.back().lastRecord = table.lastRecord;
+// Adds the tables of one live table in the order in which it is played alone.
+void AddParts(std::size_t live, std::vector<SmRecordedTable> tables, CmTimeStamp searchedAt,
+              std::vector<SmPart>& parts) {
+    if (tables.empty()) return;
+    tables.erase(std::unique(tables.begin(), tables.end(), AreCopies), tables.end());
+    const SmRecordedTable newest = tables.back();
+    tables.pop_back();
+    CmPlayingOrder order;
+    std::vector<std::pair<SmTablePlace, SmRecordedTable>> played;
+    for (const SmRecordedTable& table : tables) played.emplace_back(order.Add(table), table);
+    order.SetLive(newest.recorded, newest.slice, searchedAt);
+    for (auto& each : played) each.first = order.GetPlace(each.first);
+    std::ranges::sort(played, {}, [](const auto& each) { return each.first.number; });
+    played.emplace_back(order.GetPlaceOfLive(), newest);
+
+    for (std::size_t i = 0; i < played.size(); ++i) {
+        const auto& [place, table] = played[i];
+        const CmTimeStamp begin = table.slice.GetBegin();
+        if (i == 0 || place.recording != played[i - 1].first.recording || !CanFollow(played[i - 1].second, begin)) {
+            // What is played later never ranks before this.
+            const CmTimeStamp rank = i == 0 ? begin : std::max(begin, parts.back().begin);
+            parts.push_back({live, live == 0 && order.IsLate(place.recording), rank, {}});
         }
-        if (!tables[live].empty()) recordings.back().isNewest = true;
+        parts.back().tables.push_back(table);
     }
-    const auto rank = [searchedAt](const SmRecording& each) {
-        const bool isLate = each.live == 0 && (each.isNewest || *each.ages.rbegin() >= searchedAt);
-        return std::pair(isLate, isLate ? CmTimeStamp() : each.slice.GetBegin());
-    };
-    std::stable_sort(recordings.begin(), recordings.end(),
-                     [&](const SmRecording& a, const SmRecording& b) { return rank(a) < rank(b); });
-    return recordings;
 }
 
 }  // namespace
 
 std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecordedTable>>& tables,
                                         CmTimeStamp searchedAt) {
+    constexpr auto isEarlier = [](const SmPart& a, const SmPart& b) {
+        return std::tie(a.isLate, a.begin) < std::tie(b.isLate, b.begin);
+    };
+    const CmTimeStamp never(NmTimeStamp::SmStampKind::Maximum);
+    std::vector<SmPart> parts;
+    for (std::size_t live = 0; live < tables.size(); ++live)
+        AddParts(live, tables[live], live == 0 ? searchedAt : never, parts);
+    std::stable_sort(parts.begin(), parts.end(), isEarlier);
+
     std::vector<SmMergedRun> runs;
-    std::vector<const SmRecording*> last;  // In the current run, for each live table.
-    const std::vector<SmRecording> recordings = FindRecordings(tables, searchedAt);
-    for (const SmRecording& recording : recordings) {
-        const SmRecording* const previous = runs.empty() ? nullptr : last[recording.live];
-        const bool continues =
-            previous == nullptr || (!previous->isNewest && CanFollow(*previous, recording.slice.GetBegin()));
-        if (runs.empty() || !continues) {
+    std::vector<const SmRecordedTable*> last;  // In the current run, for each live table.
+    for (const SmPart& part : parts) {
+        if (runs.empty() || (last[part.live] && !CanFollow(*last[part.live], part.tables[0].slice.GetBegin()))) {
             last.assign(tables.size(), nullptr);
-            // No table is as old as this.
-            const SmRecordedSpan nothing{.last = CmTimeStamp(NmTimeStamp::SmStampKind::Minimum)};
-            runs.push_back({std::vector<SmRecordedSpan>(tables.size(), nothing), {}});
+            runs.push_back({std::vector<SmMergedRun::SmTables>(tables.size()), {}});
         }
-        SmRecordedSpan& recorded = runs.back().recorded[recording.live];
-        recorded.last = CmTimeStamp(NmTimeStamp::SmStampKind::Maximum);
-        recorded.only.insert(recording.ages.begin(), recording.ages.end());
-        runs.back().slice = runs.back().slice.Unite(recording.slice);
-        if (recording.isNewest) runs.back().slice.SetEnd(recorded.last);
-        last[recording.live] = &recording;
+        SmMergedRun& run = runs.back();
+        for (const SmRecordedTable& table : part.tables) {
+            run.recorded[part.live].only.insert(table.recorded);
+            run.slice = run.slice.Unite(table.slice);
+            if (table.recorded == tables[part.live].back().recorded) run.slice.SetEnd(never);
+        }
+        last[part.live] = &part.tables.back();
     }
     return runs;
 }

@@ -1,6 +1,7 @@
 #include "Database/Merge/MergedRunsReadCursor.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 using NmDatabase::NmInterface::SmCursorPlace;
@@ -25,6 +26,20 @@ void AddIfDeleted(std::vector<SmRecordedTable>& tables, const std::vector<SmReco
     const auto known = std::ranges::find(former, place.age, &SmRecordedTable::recorded);
     const CmTimeSlice current(place.time, place.time);
     tables.insert(next, {place.age, known != former.end() ? current.Unite(known->slice) : current, place.time});
+}
+
+// Returns the span that has only the run's tables. All of them are given, in the order in which they were recorded.
+SmRecordedSpan MakeSpan(const std::set<CmTimeStamp>& run, const std::vector<SmRecordedTable>& tables) {
+    SmRecordedSpan span;
+    if (run.empty()) span.last = span.first;  // No table is as old as this.
+    bool continues = false;
+    for (const SmRecordedTable& table : tables) {
+        const bool isWanted = run.contains(table.recorded);
+        if (isWanted && !continues) span.parts.emplace_back(table.recorded, table.recorded);
+        if (isWanted) span.parts.back().second = table.recorded;
+        continues = isWanted;
+    }
+    return span;
 }
 
 }  // namespace
@@ -56,9 +71,8 @@ void CmMergedRunsReadCursor::UpdateRuns(const SmCursorPlace& place) {
 void CmMergedRunsReadCursor::RenewOrder(const SmCursorPlace& place) {
     UpdateRuns(place);
     CmTimeStamp newest = mSearchedAt;
-    for (const SmMergedRun& run : mRuns)
-        if (!run.recorded.empty() && !run.recorded[0].only.empty())
-            newest = std::max(newest, *run.recorded[0].only.rbegin());
+    if (!mTables.empty())
+        for (const SmRecordedTable& table : mTables[0]) newest = std::max(newest, table.recorded);
     if (std::exchange(mSearchedAt, newest) != newest) UpdateRuns(place);
 }
 
@@ -69,7 +83,10 @@ SmCursorPlace CmMergedRunsReadCursor::GetPlace() const {
 }
 
 CmMergedRunsReadCursor::CmCursor CmMergedRunsReadCursor::Open(std::size_t run) const {
-    CmCursor cursor = mOpen(mRuns[run].recorded);
+    std::vector<SmRecordedSpan> recorded;
+    for (const SmMergedRun::SmTables& tables : mRuns[run].recorded)
+        recorded.push_back(MakeSpan(tables.only, mTables[recorded.size()]));
+    CmCursor cursor = mOpen(recorded);
     for (const auto& column : mNames) (void)cursor->GetColumnId(column.second);
     return cursor;
 }
@@ -130,24 +147,27 @@ bool CmMergedRunsReadCursor::LeaveRun(CmColumnId column, SmMoveMode direction) {
 
 bool CmMergedRunsReadCursor::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveMode mode) {
     UpdateRuns(GetPlace());
-    SmFound best;
-    std::optional<CmTimeSpan> least;
-    const auto consider = [&](std::size_t run) {
-        if (least && GetDistance(mRuns[run].slice, time) >= *least) return;
-        CmCursor cursor = Open(run);
-        if (!cursor->MoveTo(column, time, mode)) return;
-        const CmTimeSpan distance = GetDistance(cursor->GetTimeSlice(column), time);
-        if (least && distance >= *least) return;
-        least = distance;
-        best = {run, std::move(cursor)};
-    };
     CmCursor current = OpenCurrent();
     if (current->MoveTo(column, time, mode) &&
         (mRuns.size() == 1 || GetDistance(current->GetTimeSlice(column), time) <= LongestInterval))
         return Enter({mRun, std::move(current)});
-    consider(mRun);
-    for (std::size_t run = 0; run < mRuns.size(); ++run)
-        if (run != mRun) consider(run);
+
+    // Those that may have the nearest record come first, and the current one before others at the same distance.
+    std::vector<std::pair<CmTimeSpan, std::size_t>> runs;
+    for (std::size_t run = 0; run < mRuns.size(); ++run) runs.emplace_back(GetDistance(mRuns[run].slice, time), run);
+    std::swap(runs.front(), runs[mRun]);
+    std::ranges::stable_sort(runs, {}, &std::pair<CmTimeSpan, std::size_t>::first);
+    SmFound best;
+    std::optional<CmTimeSpan> least;
+    for (const auto& [nearest, run] : runs) {
+        if (least && nearest >= *least) break;
+        CmCursor cursor = Open(run);
+        if (!cursor->MoveTo(column, time, mode)) continue;
+        const CmTimeSpan distance = GetDistance(cursor->GetTimeSlice(column), time);
+        if (least && distance >= *least) continue;
+        least = distance;
+        best = {run, std::move(cursor)};
+    }
     if (!Enter(std::move(best))) return false;
     RenewOrder(GetPlace());
     return true;

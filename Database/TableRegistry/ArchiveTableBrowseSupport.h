@@ -8,11 +8,12 @@
 // thread-safe, and a cursor calls them with no table's lock held.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
-#include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Database/Table/ImTableReadCursor.h"
@@ -31,13 +32,17 @@ enum class SmRecordings { All, Current, Covering };
 
 // Only the tables are played whose age lies between the two. Exports go through a time line in such parts.
 struct SmRecordedSpan {
+    using CmTimeStamp = NmTimeStamp::CmTimeStamp;
+    using CmAges = std::pair<CmTimeStamp, CmTimeStamp>;
+
     bool operator==(const SmRecordedSpan&) const = default;
-    bool Contains(NmTimeStamp::CmTimeStamp age) const {
-        return first <= age && age <= last && (only.empty() || only.contains(age));
+    bool Contains(CmTimeStamp age) const {
+        const auto contains = [age](const CmAges& ages) { return ages.first <= age && age <= ages.second; };
+        return contains({first, last}) && (parts.empty() || std::ranges::any_of(parts, contains));
     }
 
-    NmTimeStamp::CmTimeStamp first{NmTimeStamp::SmStampKind::Minimum}, last{NmTimeStamp::SmStampKind::Maximum};
-    std::set<NmTimeStamp::CmTimeStamp> only = {};  // If there are any, only tables of these ages.
+    CmTimeStamp first{NmTimeStamp::SmStampKind::Minimum}, last{NmTimeStamp::SmStampKind::Maximum};
+    std::vector<CmAges> parts = {};  // If there are any, only tables whose age lies in one of them.
     // For a cursor that replaces another one, because tables were split, moved or deleted. It starts where that one
     // was.
     std::optional<NmInterface::SmCursorPlace> start = {};

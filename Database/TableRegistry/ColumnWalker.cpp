@@ -52,6 +52,7 @@ CmColumnWalker::CmColumnWalker(const SmTimeLine& timeLine, std::string name, SmC
     : mTimeLine(timeLine), mName(std::move(name)), mKind(kind) {
     mColumn.isState = IsStateColumn(kind);
     mColumn.recorded = timeLine.recorded;
+    mColumn.recorded.start.reset();  // The tables are the same wherever the cursor starts.
     mColumn.liveTable = timeLine.liveName;
     mColumn.live.name = mName;
     if (const auto& start = timeLine.recorded.start) mPlace = {{start->time, start->time}, start->age};

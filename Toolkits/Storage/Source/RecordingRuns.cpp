@@ -59,7 +59,8 @@ std::vector<SmNamedTable> FindTables(const std::string& description, const std::
 bool Follows(const SmRecordedTable& table, const SmRecordedTable& last, const std::set<CmTimeStamp>& begins) {
     const CmTimeStamp begin = table.slice.GetBegin();
     const auto next = begins.upper_bound(last.slice.GetBegin());
-    return Continues(last, begin) || (next != begins.end() && *next == begin && CanFollow(last, begin));
+    return CanFollow(last, begin) &&
+           (begin <= last.slice.GetEnd() + NmDatabase::LongestInterval || (next != begins.end() && *next == begin));
 }
 
 }  // namespace
