@@ -14,6 +14,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "Database/Column/ReadCursor.h"
 #include "Database/ColumnBank/ColumnNames.h"
@@ -32,6 +33,8 @@ struct SmRecordRequest {
     // Unless they are null, these receive the slices of the record's neighbours, or invalid slices.
     NmTimeStamp::CmTimeSlice* previousSlice = nullptr;
     NmTimeStamp::CmTimeSlice* nextSlice = nullptr;
+    // Unless it is null, this receives the slices of all records that overlap the first requested record.
+    std::vector<NmTimeStamp::CmTimeSlice>* overlapping = nullptr;
 };
 
 namespace NmInterface {

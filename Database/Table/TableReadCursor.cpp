@@ -204,7 +204,11 @@ void CmTableReadCursor::GetRecords(std::span<const CmColumnId> columns, std::spa
     WrapReadErrors(NM_LOCATION, CmCursorError::GetRecords, "Error gettings records of table read cursor!", [&] {
         CheckStateIsOpenActive();
         CheckSizesMatch(columns.size(), requests.size());
-        for (std::size_t i = 0; i < columns.size(); ++i) GetRecord(mColumns[columns[i]], requests[i]);
+        for (std::size_t i = 0; i < columns.size(); ++i) {
+            GetRecord(mColumns[columns[i]], requests[i]);
+            if (requests[i].overlapping != nullptr)
+                *requests[i].overlapping = FindOverlapping(mColumns[columns[i]], requests[0].record.get());
+        }
     });
 }
 
@@ -228,6 +232,18 @@ bool CmTableReadCursor::GetStoredRecord(SmColumn& column, SmRecordRequest& reque
     if (request.previousSlice != nullptr) *request.previousSlice = column.cursor->GetPreviousTimeSlice();
     if (request.nextSlice != nullptr) *request.nextSlice = column.cursor->GetNextTimeSlice();
     return true;
+}
+
+std::vector<CmTimeSlice> CmTableReadCursor::FindOverlapping(SmColumn& column, const CmRecord* record) {
+    std::vector<CmTimeSlice> found;
+    if (record == nullptr) return found;
+    const CmScopedCriticalSectionLock lock(column.column->GetLock());
+    column.positioned = false;
+    CmReadCursor& cursor = *column.cursor;
+    bool more = cursor.MoveTo(record->GetBeginTime(), SmMoveMode::AtOrBefore) || cursor.MoveFirst();
+    for (; more && cursor.GetTimeSlice().GetBegin() <= record->GetEndTime(); more = cursor.MoveNext())
+        if (cursor.GetTimeSlice().Overlaps(record->GetTimeSlice())) found.push_back(cursor.GetTimeSlice());
+    return found;
 }
 
 CmColumnId CmTableReadCursor::GetColumnInfo(const std::string& name) const {

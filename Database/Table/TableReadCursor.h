@@ -70,6 +70,7 @@ private:
     bool UpdatePosition(SmColumn& column, bool moved);
     void GetRecord(SmColumn& column, SmRecordRequest& request);
     bool GetStoredRecord(SmColumn& column, SmRecordRequest& request);
+    static std::vector<CmTimeSlice> FindOverlapping(SmColumn& column, const CmRecord* record);
 
     const CmCertificate& mCertificate;
     NmThread::CmCriticalSection& mLock;  // Guards everything below.

@@ -244,7 +244,12 @@ void CmArchiveTableReadCursor::GetRecords(std::span<const CmColumnId> columns, s
             std::shared_ptr<CmTable> table;
             do {
                 table = first.GetHandle().table;
-                for (std::size_t i = 0; i < columns.size(); ++i) GetRecord(*mColumns[columns[i]], requests[i]);
+                for (std::size_t i = 0; i < columns.size(); ++i) {
+                    GetRecord(*mColumns[columns[i]], requests[i]);
+                    if (requests[i].overlapping != nullptr)
+                        *requests[i].overlapping =
+                            mColumns[columns[i]]->FindOverlapping(first, requests[0].record.get());
+                }
             } while (first.GetHandle().table != table);
             return true;
         });

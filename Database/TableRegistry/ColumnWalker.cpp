@@ -324,15 +324,33 @@ std::uint32_t CmColumnWalker::GetNumberOfSubRecords(CmTimeStamp time) {
     return mHandle.cursor->GetNumberOfSubRecords();
 }
 
-bool CmColumnWalker::GetRecordBeside(const CmColumnWalker& other, CmTimeStamp time, SmRecordRequest& request) {
+// Returns false if that table has no such column.
+bool CmColumnWalker::GoToTableOf(const CmColumnWalker& other) {
     const CmTable& table = *other.mHandle.table;
     if (mHandle.table.get() != &table || !mHandle.cursor->IsActive()) {
         if (!table.HasTableColumns({mName})) return false;
         SwitchTable(other.GetTable());
     }
     mAge = other.mAge;
+    return true;
+}
+
+bool CmColumnWalker::GetRecordBeside(const CmColumnWalker& other, CmTimeStamp time, SmRecordRequest& request) {
     const auto seek = [&](CmReadCursor& cursor) { return cursor.MoveTo(time, SmMoveMode::Nearest); };
-    return (IsStillAt(time) || MoveToRecordAt(time, seek)) && ReadCurrentRecord(time, request);
+    return GoToTableOf(other) && (IsStillAt(time) || MoveToRecordAt(time, seek)) && ReadCurrentRecord(time, request);
+}
+
+std::vector<CmTimeSlice> CmColumnWalker::FindOverlapping(const CmColumnWalker& other, const CmRecord* record) {
+    std::vector<CmTimeSlice> found;
+    if (record == nullptr || !GoToTableOf(other)) return found;
+    const CmTimeSlice slice = record->GetTimeSlice();
+    bool more = MoveInTable([&](CmReadCursor& cursor) {
+        return cursor.MoveTo(slice.GetBegin(), SmMoveMode::AtOrBefore) || cursor.MoveFirst();
+    });
+    for (; more && mPiece.slice.GetBegin() <= slice.GetEnd();
+         more = MoveInTable([](CmReadCursor& cursor) { return cursor.MoveNext(); }))
+        if (const CmTimeSlice whole = FindWholeRecord().slice; whole.Overlaps(slice)) found.push_back(whole);
+    return found;
 }
 
 bool CmColumnWalker::GetRecord(CmTimeStamp time, SmRecordRequest& request) {

@@ -78,6 +78,8 @@ public:
     // The same, but for the record that `other` has in its current table. If that does not contain the time, this
     // returns false.
     bool GetRecordBeside(const CmColumnWalker& other, CmTimeStamp time, SmRecordRequest& request);
+    // Returns the records in the current table of `other` that overlap the given one, which can be null.
+    std::vector<CmTimeSlice> FindOverlapping(const CmColumnWalker& other, const CmRecord* record);
     // Goes to the record nearest to the time. Returns false if no table has a record.
     bool EnsurePositioned(CmTimeStamp time);
 
@@ -102,6 +104,7 @@ private:
     bool Seek(CmTimeStamp time, SmMoveMode mode);
     bool SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeStamp time, SmMoveMode mode);
     bool GoBeside(CmTimeStamp time);
+    bool GoToTableOf(const CmColumnWalker& other);
     bool IsBeingRecorded(CmTimeStamp time) const;
     bool ReturnToPlace();
     CmMoveResult StepBeside(CmTimeStamp current, SmMoveMode direction);

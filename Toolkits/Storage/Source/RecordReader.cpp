@@ -174,6 +174,8 @@ std::unique_ptr<ImData> CmRecordReader::Read() {
     SmFetchedRecords fetched;
     std::vector<SmRecordRequest> requests(mColumns.size());
     if (mNeedsNeighbours) requests.front() = {nullptr, &fetched.previous, &fetched.next};
+    for (std::size_t i = 1; i < mColumns.size(); ++i)
+        if (mColumns[i] == Motion) requests[i].overlapping = &fetched.motion;
     mCursor->GetRecords(mColumnIds, requests);
     for (std::size_t i = 0; i < mColumns.size(); ++i)
         fetched.records[static_cast<std::size_t>(mColumns[i])] = std::move(requests[i].record);
@@ -198,8 +200,6 @@ CmTimeSlice CmRecordReader::GetCurrentSlice() {
 }
 
 std::unique_ptr<ImData> CmRecordReader::MakeMedia(SmFetchedRecords& fetched) {
-    fetched.motion = FindMotion(fetched);
-
     const CmRecord& record = *fetched[Media];
     const std::span<const CmRecord> parts =
         record.GetSubRecords().empty() ? std::span(&record, 1) : std::span(record.GetSubRecords());
@@ -229,31 +229,6 @@ std::unique_ptr<ImData> CmRecordReader::MakeMedia(SmFetchedRecords& fetched) {
         NM_THROW(CmError, "The packets do not have the time of their record at " +
                               record.GetBeginTime().GetAsRFC3339String(true) + "!");
     return data;
-}
-
-std::vector<CmTimeSlice> CmRecordReader::FindMotion(const SmFetchedRecords& fetched) {
-    const auto column = std::find(mColumns.begin(), mColumns.end(), Motion);
-    if (column == mColumns.end()) return {};
-    const CmColumnId motionId = mColumnIds[static_cast<std::size_t>(column - mColumns.begin())];
-    const CmTimeSlice media = fetched[Media]->GetTimeSlice();
-
-    std::vector<CmTimeSlice> motion;
-    if (fetched[Motion]) motion.push_back(fetched[Motion]->GetTimeSlice());
-    const auto age = mCursor->GetPlace().age;
-    bool moved = false;
-    // Motion that has begun by the start of the record was fetched with it.
-    for (auto after = media.GetBegin(); after < media.GetEnd(); after = mCursor->GetCurrentTimeStamp()) {
-        if (!motion.empty() && motion.back().GetEnd() >= media.GetEnd()) break;
-        if (!mCursor->MoveTo(motionId, after, SmMoveMode::After)) break;
-        moved = true;
-        // Another recording of the same time has its own motion.
-        SmRecordRequest beside;
-        mCursor->GetRecords({&mColumnIds.front(), 1}, {&beside, 1});
-        if (beside.record && beside.record->GetTimeSlice() == media && mCursor->GetPlace().age == age)
-            motion.push_back(mCursor->GetTimeSlice(motionId));
-    }
-    if (moved) mCursor->MoveTo(GetPrimaryColumnId(), media.GetBegin(), SmMoveMode::AtOrBefore);
-    return motion;
 }
 
 std::unique_ptr<ImPropertySet> CmRecordReader::MakeProperties(const SmFetchedRecords& fetched,

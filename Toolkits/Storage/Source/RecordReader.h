@@ -1,8 +1,7 @@
 // Turns the records under a table read cursor into data objects with the requested properties.
 //
 // The moves follow the primary column. Read fetches its record, and in the same call those records of other columns
-// that the properties are made from. Only motion can need further moves, after which the position is restored. If one
-// of them fails, it is not.
+// that the properties are made from, so the position stays.
 //
 // Not thread-safe. Failures: NmError::CmError, and the toolkit errors named at Read.
 #pragma once
@@ -48,7 +47,6 @@ public:
 private:
     void Support(const SmStorageProperty& property);
     std::unique_ptr<ImData> MakeMedia(SmFetchedRecords& fetched);
-    std::vector<NmTimeStamp::CmTimeSlice> FindMotion(const SmFetchedRecords& fetched);
     // Describes the whole media record if the part is null.
     std::unique_ptr<ImPropertySet> MakeProperties(const SmFetchedRecords& fetched,
                                                   const NmDatabase::CmRecord* part) const;

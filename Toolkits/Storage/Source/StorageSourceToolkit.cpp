@@ -377,7 +377,7 @@ std::uint32_t CmQVKStorageSourceToolkit::GetData(ImData*& data) {
             data = playback.GetReader().Read().release();
             return StatusSuccess;
         } catch (const CmError& error) {
-            // The search for motion can have left the cursor elsewhere.
+            // A cursor over two tables moves while it looks at the neighbours, so a failure can leave it elsewhere.
             const bool isReopened = playback.ReopenCursor(place, &error);
             if (isReopened && IsAboutMissingTable(error) && failures <= MostFailures) continue;
             CmRecordReader& reader = playback.GetReader();
