@@ -20,6 +20,7 @@ void CmDatabase::Open() {
 }
 
 void CmDatabase::Close() {
+    mWriter.Finish();
     mRuns.Finish();
     mStickers.Finish();
     mRepair.Stop();

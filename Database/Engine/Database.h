@@ -76,7 +76,10 @@ public:
     void OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late = SmLateBanks::WaitFor) override {
         mBanks.OpenMonitoredBanks(repairInfo, late);
     }
-    bool CheckDiskUsage(SmLateBanks late = SmLateBanks::WaitFor) override { return mRuns.CheckDiskUsage(late); }
+    bool CheckDiskUsage(SmLateBanks late = SmLateBanks::WaitFor) override {
+        mWriter.SignPausedRecordings(late);
+        return mRuns.CheckDiskUsage(late);
+    }
     NmTimeStamp::CmTimeSpan RunScheduledArchiving() override { return mRuns.RunScheduledArchiving(); }
     void ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request) override {
         mTableArchiver.ArchiveTable(progress, request);

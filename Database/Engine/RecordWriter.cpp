@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <map>
 #include <utility>
 
 #include "Database/ColumnBank/ColumnNames.h"
@@ -70,8 +71,30 @@ CmTableWriteCursor* CmRecordWriter::OpenTableWriteCursor(CmTable& table) {
         (void)mSplitter.SplitLiveTable(name);
         if (!table.HasWriteCursor()) table.RemoveInheritedSequences();
         mLifeCycle.UpdateTableDatabaseState(table, RecoveryAction::Repair);
+        {
+            const NmThread::CmScopedCriticalSectionLock lock(mWrittenLock);
+            mWritten.insert(mContext.tables.FindTable(name));
+        }
         return table.OpenWriteCursorWithSigning();
     });
+}
+
+void CmRecordWriter::SignPausedRecordings(SmLateBanks late) {
+    std::map<NmFile::CmDirectory, std::vector<CmTablePtr>> tables;
+    {
+        const NmThread::CmScopedCriticalSectionLock lock(mWrittenLock);
+        std::erase_if(mWritten, [&](const std::weak_ptr<CmTable>& each) {
+            const CmTablePtr table = each.lock();
+            const bool isWritten = table && table->HasWriteCursor();
+            if (isWritten) tables[table->GetParentPath()].push_back(table);
+            return !isWritten;
+        });
+    }
+    for (const auto& [bank, written] : tables)
+        (void)mSignings.Start(bank, [written = written] {
+            for (const CmTablePtr& table : written) table->CommitSignatureInPause();
+        });
+    if (late == SmLateBanks::WaitFor) mSignings.WaitForAll();
 }
 
 void CmRecordWriter::CloseTableWriteCursor(CmTable& table, CmTableWriteCursor* cursor) {

@@ -12,7 +12,11 @@
 // together lies close together, and can be found and deleted by its time.
 #pragma once
 
+#include <memory>
+#include <set>
+
 #include "Database/Engine/TableSplitter.h"
+#include "Database/Workers/BankThreads.h"
 
 namespace NmDatabase {
 
@@ -27,6 +31,10 @@ public:
     void CloseTableWriteCursor(CmTable& table, CmTableWriteCursor* cursor);
     void AddRecords(SmWriteCheckState& state, CmTable& table, CmTableWriteCursor* cursor, CmColumnNames columns,
                     CmRecordsToWrite records);
+    // Signs what recordings that pause have left unsigned. The work on each bank has a thread of its own. Call it every
+    // ten seconds.
+    void SignPausedRecordings(SmLateBanks late);
+    void Finish() { mSignings.WaitForAll(); }
 
 private:
     NmTimeStamp::CmTimeSpan GetLongestSpan(const SmWriteCheckState& state) const;
@@ -45,6 +53,10 @@ private:
     CmTableLifeCycle& mLifeCycle;
     CmTableSplitter& mSplitter;
     NmThread::CmCriticalSection mSerialSplits;  // Held during a split if the settings say `serialize`. Guards no field.
+    NmThread::CmCriticalSection mWrittenLock;
+    // Has each table from its first cursor on until SignPausedRecordings finds it without one.
+    std::set<std::weak_ptr<CmTable>, std::owner_less<>> mWritten NM_GUARDED_BY(mWrittenLock);
+    CmBankThreads mSignings{"Signing paused recordings", mContext.events};
 };
 
 }  // namespace NmDatabase

@@ -108,10 +108,6 @@ CmTableList CmTableManager::GetAllTables() const {
     return FindTables([](const CmTable&) { return true; });
 }
 
-CmTableList CmTableManager::GetWrittenTables() const {
-    return FindTables([](const CmTable& table) { return table.HasWriteCursor(); });
-}
-
 bool CmTableManager::HasTablesInDirectory(const CmDirectory& directory) const {
     return !GetTablesInDirectory(directory, SmArchives::Include).empty();
 }

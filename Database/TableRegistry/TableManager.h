@@ -69,8 +69,6 @@ public:
     void Clear();
 
     CmTableList GetAllTables() const;
-    // Returns the tables that have an open write cursor.
-    CmTableList GetWrittenTables() const;
     // The directory is that of a storage bank. Only GetTableNamesInDirectory takes an empty path for "everywhere".
     bool HasTablesInDirectory(const NmFile::CmDirectory& directory) const;
     CmTableList GetTablesInDirectory(const NmFile::CmDirectory& directory, SmArchives archives) const;

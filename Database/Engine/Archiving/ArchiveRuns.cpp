@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <map>
 
 namespace NmDatabase {
 namespace {
@@ -59,7 +58,6 @@ bool CmArchiveRuns::AreStickersKnown() {
 }
 
 bool CmArchiveRuns::CheckDiskUsage(SmLateBanks late) {
-    SignPausedRecordings(late);
     mContext.stickerStore.SaveStickers();
     mBanks.CheckFileHandles();
     bool isStopping = false;
@@ -70,16 +68,6 @@ bool CmArchiveRuns::CheckDiskUsage(SmLateBanks late) {
         if (!isStopping) SplitLiveTables(banks, late);
     });
     return !isStopping;
-}
-
-void CmArchiveRuns::SignPausedRecordings(SmLateBanks late) {
-    std::map<CmDirectory, CmTableList> written;
-    for (const CmTablePtr& table : mContext.tables.GetWrittenTables()) written[table->GetParentPath()].push_back(table);
-    for (const auto& [bank, tables] : written)
-        (void)mSignings.Start(bank, [tables = tables] {
-            for (const CmTablePtr& table : tables) table->CommitSignatureInPause();
-        });
-    if (late == SmLateBanks::WaitFor) mSignings.WaitForAll();
 }
 
 void CmArchiveRuns::SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late) {
@@ -101,7 +89,6 @@ void CmArchiveRuns::ReportFailureOf(const std::function<void()>& check) {
 }
 
 void CmArchiveRuns::Finish() {
-    mSignings.WaitForAll();
     mSplits.WaitForAll();
     mRunTimes.WaitForAll();
 }

@@ -21,9 +21,8 @@ public:
     CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter, CmTableChanges& changes,
                   CmBankOperations& banks);
 
-    // Also signs recordings that pause, and splits live tables that have stopped recording. The work on each bank has
-    // threads of its own. Returns false if the server is stopping. An error becomes an event. One thread at a time may
-    // call it.
+    // Also splits live tables that have stopped recording. The work on each bank has threads of its own. Returns false
+    // if the server is stopping. An error becomes an event. One thread at a time may call it.
     bool CheckDiskUsage(SmLateBanks late);
     // Waits for the work on disks that has been left to threads.
     void Finish();
@@ -37,7 +36,6 @@ public:
 
 private:
     bool AreStickersKnown();
-    void SignPausedRecordings(SmLateBanks late);
     void SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late);
     void ReportFailureOf(const std::function<void()>& check);
     // Returns false if an earlier run is still busy.
@@ -51,8 +49,7 @@ private:
     CmDatabaseArchiver mArchiver;
     const NmThread::CmDeadline mEndOfWaitForStickers;
     std::atomic<bool> mWaitReported{false};
-    CmBankThreads mSignings{"Signing paused recordings", mContext.events},
-        mSplits{"Splitting old tables", mContext.events},
+    CmBankThreads mSplits{"Splitting old tables", mContext.events},
         mRunTimes{"Storing the time of an archive run", mContext.events};
 };
 
