@@ -144,11 +144,11 @@ public:
     // Rises with each change of the set. It is 0 as long as nobody has said which stickers there are.
     std::uint64_t GetStickerRevision() const;
     void RestoreStickers(const SmStickerSet& stored);
-    // Call this when a bank leaves, because another server may use it next. The lists in the other banks then tell that
-    // this server went on without it.
+    // Call this when a bank with our stickers leaves, because another server may use it next. The lists in the other
+    // banks then tell that this server went on without it.
     void BeginStickerRun();
     // These cameras are stored with the stickers, until their recordings in the banks that were away are gone, or
-    // belong to the successor.
+    // belong to the successor. What had been handed to the camera before goes the same way.
     void NoteDeletedCamera(const std::string& camera, const std::string& successor,
                            const std::vector<std::string>& missingBanks);
     void ForgetDeletedCameras(const std::vector<SmDeletedCamera>& cameras);
@@ -269,6 +269,7 @@ private:
     };
     std::map<CmStickerKey, SmStickerChange> mStickerChanges NM_GUARDED_BY(mLock);  // Existing and deleted ones.
     std::set<SmDeletedCamera> mDeletedCameras NM_GUARDED_BY(mLock);
+    CmTimeStamp mLastDeparture NM_GUARDED_BY(mLock);  // When a bank has left, in case the clock is set back then.
     std::uint64_t mStickerRevision NM_GUARDED_BY(mLock) = 0;
     mutable std::string mStickerRun NM_GUARDED_BY(mLock);        // See SmStickerSet. It is made up when it is needed.
     std::vector<std::string> mStickerRuns NM_GUARDED_BY(mLock);  // The earlier runs of this server, oldest first.

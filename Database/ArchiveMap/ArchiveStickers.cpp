@@ -136,7 +136,7 @@ std::uint64_t CmArchiveMap::GetStickerRevision() const {
 
 SmStickerSet CmArchiveMap::GetStickerSet() const {
     const CmScopedCriticalSectionLock lock(mLock);
-    constexpr std::size_t mostRuns = 200;
+    constexpr std::size_t mostRuns = 1000;
     const std::size_t surplus = mStickerRuns.size() - std::min(mStickerRuns.size(), mostRuns);
     SmStickerSet set{{mStickerRuns.begin() + static_cast<std::ptrdiff_t>(surplus), mStickerRuns.end()}, {}, {}};
     set.runs.push_back(GetStickerRun());
@@ -201,6 +201,7 @@ void CmArchiveMap::BeginStickerRun() {
     const CmScopedCriticalSectionLock lock(mLock);
     mStickerRuns.push_back(GetStickerRun());
     mStickerRun.clear();
+    mLastDeparture = std::max(mLastDeparture, CmTimeStamp(NmTimeStamp::SmStampKind::Now));
     if (mStickerRevision != 0) ++mStickerRevision;
 }
 
@@ -236,8 +237,14 @@ void CmArchiveMap::RestoreSticker(const SmStoredSticker& stored) {
 void CmArchiveMap::NoteDeletedCamera(const std::string& camera, const std::string& successor,
                                      const std::vector<std::string>& missingBanks) {
     const CmScopedCriticalSectionLock lock(mLock);
-    const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-    for (const std::string& bank : missingBanks) mDeletedCameras.insert({bank, camera, now, successor});
+    const CmTimeStamp time = std::max(CmTimeStamp(NmTimeStamp::SmStampKind::Now), mLastDeparture);
+    for (SmDeletedCamera each : std::set(mDeletedCameras)) {
+        if (!NmCommon::EqualsNoCase(each.successor, camera)) continue;
+        mDeletedCameras.erase(each);
+        each.successor = successor;
+        mDeletedCameras.insert(std::move(each));
+    }
+    for (const std::string& bank : missingBanks) mDeletedCameras.insert({bank, camera, time, successor});
     if (!missingBanks.empty()) ++mStickerRevision;
 }
 

@@ -49,7 +49,7 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmBankSt
         }
         bank = mContext.banks.BeginRemoval(directory, next);
         if (bank == nullptr) return;
-        mContext.archiveMap.BeginStickerRun();
+        if (mContext.stickerStore.HasStoredIn(*bank)) mContext.archiveMap.BeginStickerRun();
         mContext.waitingTables.RemoveBank(directory);
     }
     try {

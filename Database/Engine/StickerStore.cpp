@@ -81,6 +81,12 @@ bool CmStickerStore::CanStore() const {
            });
 }
 
+bool CmStickerStore::HasStoredIn(const ImStorageBank& bank) const {
+    const CmScopedPlainLock lock(mLock);
+    const auto copy = mCopies.find(&bank);
+    return copy != mCopies.end() && copy->second.revision != 0;
+}
+
 void CmStickerStore::SaveStickers() {
     std::vector<const ImStorageBank*> banks = FindOutdatedBanks();
     // If another thread is writing to a bank, that copy may lack the latest change, so another one follows it.

@@ -34,6 +34,8 @@ public:
     // Brings the copies in the banks up to date. A disk that does not answer is given some seconds. Its copy is then
     // written as soon as it answers.
     void SaveStickers();
+    // Returns false if the bank's copy is still that of an earlier run, as in a read-only bank.
+    bool HasStoredIn(const ImStorageBank& bank) const;
     // Waits for all disks. Call it before the banks are destroyed.
     void Finish() { mSaving.WaitForAll(); }
     // For closing the database.
