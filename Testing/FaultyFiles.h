@@ -24,6 +24,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <climits>
@@ -120,6 +121,38 @@ public:
 private:
     std::mutex mLock;
     std::map<std::string, std::optional<NmFile::SmSpace>> mSpaces;
+};
+
+// Makes a folder count as a disk of the given size, which may hold so many files. Writes are not limited by that.
+class CmSmallDisk : public CmForwardingFiles {
+public:
+    CmSmallDisk(std::string folder, std::uint64_t size, std::uint64_t mostFiles = 0)
+        : mFolder(std::move(folder)), mSize(size), mMostFiles(mostFiles) {}
+
+    int GetSpace(const char* path, NmFile::SmSpace& space) override {
+        if (!std::string_view(path).starts_with(mFolder)) return mNext.GetSpace(path, space);
+        space = Measure();
+        return 0;
+    }
+    NmFile::SmSpace Measure() const {
+        std::uint64_t used = mUsedByOthers, files = 0;
+        for (const auto& each : std::filesystem::recursive_directory_iterator(mFolder)) {
+            ++files;
+            if (each.is_regular_file()) used += each.file_size();
+        }
+        return {mSize - std::min(mSize, used), mSize, mMostFiles, mMostFiles - std::min(mMostFiles, files)};
+    }
+    // Another program leaves only so many bytes.
+    void Fill(std::uint64_t left) {
+        mUsedByOthers = 0;
+        mUsedByOthers = Measure().available - left;
+    }
+    void Empty() { mUsedByOthers = 0; }
+
+private:
+    const std::string mFolder;
+    const std::uint64_t mSize, mMostFiles;
+    std::uint64_t mUsedByOthers = 0;
 };
 
 // Makes parts of files unreadable, as a bad sector does. Reads that touch such a part fail with EIO. So do writes, for

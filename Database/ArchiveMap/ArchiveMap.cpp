@@ -1,6 +1,7 @@
 #include "Database/ArchiveMap/ArchiveMap.h"
 
 #include <algorithm>
+#include <ranges>
 #include <unordered_set>
 #include <utility>
 
@@ -39,6 +40,7 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
         if (summary.hasRecords && summary.firstRecord.IsValid() && summary.lastRecord.IsValid())
             archive.AddColumn(
                 {name, summary.firstRecord, summary.firstMetaData, summary.lastRecord, summary.lastMetaData});
+    archive.isReopened = !table->GetMetaDataValue(ReopenedKey).empty();
     archive.recordingTime = table->GetRecordingTime();
     archive.isAgeStored = !table->GetMetaDataValue(RecordingTimeKey).empty();
     const std::optional<CmTimeStamp> arrival = table->FindArrivalTime();
@@ -382,6 +384,25 @@ SmArchiveTableSelection CmArchiveMap::SelectArchiveTables(const CmTable& table, 
     return selection;
 }
 
+std::vector<std::string> CmArchiveMap::GetNewestHour(const std::string& liveName, SmLivePart live, CmTimeSpan longest,
+                                                     std::uint64_t largest) const {
+    std::vector<std::string> names;
+    const CmScopedCriticalSectionLock lock(mLock);
+    for (const SmArchiveTable* const archive : std::views::reverse(FindLiveTable(liveName).timeline.GetRecorded())) {
+        const CmTimeSlice media = archive->GetMediaSlice();
+        const CmTimeSpan duration = media.GetEnd() - media.GetBegin();
+        live.media = live.media.Unite(media);
+        live.arrivals = live.arrivals.Unite({archive->arrivalTime, archive->arrivalTime + duration});
+        live.size += archive->size;
+        const auto isShort = [&](const CmTimeSlice& slice) { return slice.GetEnd() - slice.GetBegin() < longest; };
+        if (!archive->isReopened || !isShort(live.media) || !isShort(live.arrivals) ||
+            (largest != 0 && live.size >= largest))
+            break;
+        names.push_back(archive->name);
+    }
+    return names;
+}
+
 // --- The archives of one bank ---
 
 std::uint64_t CmArchiveMap::GetLockedArchiveSizeOfBank(const ImStorageBank* bank) const {
@@ -427,7 +448,8 @@ std::vector<SmArchiveTableInfo> CmArchiveMap::GetPortion(const ImStorageBank* ba
     for (auto next = last ? archives.upper_bound(*last) : archives.begin();
          next != archives.end() && (portion.size() < count || next->first == *last); ++next) {
         const SmMappedArchive& archive = *next->second;
-        portion.push_back({archive.name, archive.archiveSource, archive.period, archive.size, archive.locked});
+        portion.push_back(
+            {archive.name, archive.archiveSource, archive.period, archive.size, archive.locked, archive.isReopened});
         last = next->first;
     }
     return portion;
@@ -447,7 +469,7 @@ std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesToFreeSpace(const ImStora
             for (SmArchiveTableInfo& each : portion) {
                 if (isEnough(each)) return;
                 if (wasJudged(each) || (filter != nullptr && !filter->Accept(each))) continue;
-                bytes -= std::min(bytes, each.size);
+                bytes -= std::min(bytes, filter != nullptr ? filter->GetFreedBytes(each) : each.size);
                 result.push_back(std::move(each));
             }
         }

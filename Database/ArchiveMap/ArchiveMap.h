@@ -98,6 +98,11 @@ public:
     // The options are SmSelectTables bits. Archives come before their live table.
     SmArchiveTableSelection SelectArchiveTables(const CmTable& table, std::uint16_t options) const;
 
+    // Returns the archives that would still be in the live table if no recorder had opened it again, because together
+    // they have reached neither the time span nor the size at which it is split. A size of zero is not tested.
+    std::vector<std::string> GetNewestHour(const std::string& liveName, SmLivePart live, CmTimeSpan longest,
+                                           std::uint64_t largest) const;
+
     // These append to their results.
     void GetArchiveTimeRangesOfColumn(const std::string& liveName, const std::string& column, CmSlices& ranges) const;
     // An inner range runs from the end of the first record to the start of the last.

@@ -22,6 +22,10 @@ namespace NmDatabase {
 class CmTable;
 class ImStorageBank;
 
+// A key of the meta data; see OwnKeyPrefix. It has a value if the table was split off only because a recorder opened it
+// again, or after a crash. Then it can be part of the camera's newest hour; see CmArchiveMap::GetNewestHour.
+inline constexpr char ReopenedKey[] = "table:reopened";
+
 // Where a table is played. Copies of an archive have the same place.
 struct SmTablePlace {
     std::size_t number = 0;     // In playing order.
@@ -66,9 +70,10 @@ struct SmArchiveTable {
     // When its first record arrived. It is the age, unless the server's clock was set back.
     NmTimeStamp::CmTimeStamp arrivalTime;
     std::vector<SmArchiveColumnRange> columns;
-    bool buffering = false;  // It holds buffered records that a commit of the live table must reach.
-    bool locked = false;     // A sticker overlaps it.
-    SmTablePlace place;      // Set by the timeline before it is needed.
+    bool isReopened = false;  // See ReopenedKey.
+    bool buffering = false;   // It holds buffered records that a commit of the live table must reach.
+    bool locked = false;      // A sticker overlaps it.
+    SmTablePlace place;       // Set by the timeline before it is needed.
 };
 
 // The archive source is empty for a live table.
@@ -86,6 +91,13 @@ struct SmArchiveTableInfo {
     NmTimeStamp::CmTimeSlice period;
     std::uint64_t size = 0;  // bytes
     bool locked = false;
+    bool isReopened = false;  // See ReopenedKey.
+};
+
+// What a live table holds, and when its first and last records arrived. Without records, the slices are invalid.
+struct SmLivePart {
+    NmTimeStamp::CmTimeSlice media, arrivals;
+    std::uint64_t size = 0;  // bytes
 };
 
 struct SmArchiveBankUsage {
@@ -109,6 +121,8 @@ class CmArchiveFilter {
 public:
     virtual ~CmArchiveFilter() = default;
     virtual bool Accept(const SmArchiveTableInfo& archive) const = 0;
+    // Returns what the archive counts towards the amount of bytes that is wanted.
+    virtual std::uint64_t GetFreedBytes(const SmArchiveTableInfo& archive) const { return archive.size; }
 };
 
 class CmCanDeleteArchiveFilter final : public CmArchiveFilter {

@@ -45,6 +45,7 @@ struct SmBankDiskSpace {
     ImStorageBank* bank = nullptr;
     std::wstring volumeName;
     std::uint64_t availableSpace = 0;
+    std::uint64_t sizeOfFile = 0;   // The share of the volume that each file takes at least.
     std::uint64_t unusedSpace = 0;  // The part of the bank's used space that is only preallocated, if the caller knows.
 };
 

@@ -108,6 +108,7 @@ void CmBankOperations::AskDisk(SmBankDiskSpace space, SmAnswer& answer) {
                                  !CmDatabaseStorage::IsOnReadOnlyDisk(bank.GetDirectory());
     const bool isKnown = loss.empty() && Attempt([&] {
                              space.availableSpace = bank.GetAvailableDiskSpace();
+                             space.sizeOfFile = CmDatabaseStorage::GetSizeOfFile(bank.GetDirectory());
                              space.unusedSpace = GetUnusedSpace(bank);
                          });
     {

@@ -331,8 +331,8 @@ private:
     CmDumpOperations mDumps{mContext, mLifeCycle};
     CmTableRepair mRepair{mContext};
     CmBankOperations mBanks{mContext, mLifeCycle, mChanges, mRepair};
-    CmTableArchiver mTableArchiver{mContext, mLifeCycle, mChanges, mBanks};
     CmArchiveRuns mRuns{mContext, mSplitter, mChanges, mBanks};
+    CmTableArchiver mTableArchiver{mContext, mLifeCycle, mChanges, mBanks, mRuns.GetRetention()};
     CmQueries mQueries{mContext};
     CmMissingTables mMissingTables{mContext};
     std::atomic<bool> mOpen{false};

@@ -13,6 +13,7 @@
 #include <mutex>
 #include <numeric>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -173,6 +174,8 @@ public:
         const std::lock_guard lock(mLock);
         mArchivings.clear();
         mDeletions.clear();
+        mArchivingNames.clear();
+        mDeletionNames.clear();
     }
     void RunRepairs() { mDatabase->RunRepairs(); }
 
@@ -182,8 +185,16 @@ public:
         const auto archivings = std::exchange(mArchivings, {});
         const auto deletions = std::exchange(mDeletions, {});
         lock.unlock();
-        for (const auto& request : archivings) mDatabase->ArchiveTable(progress, request);
-        for (const auto& request : deletions) mDatabase->DeleteArchiveTable(request);
+        // An archiving can wait for deletions on its destination.
+        CmTestProgress step([&] {
+            RunDeletions();
+            return progress.OnProgress(0);
+        });
+        for (const auto& request : archivings) {
+            mDatabase->ArchiveTable(step, request);
+            Forget(mArchivingNames, request.name);
+        }
+        Run(deletions);
         return archivings.size() + deletions.size();
     }
     // The settings are the children of a <bank> element.
@@ -222,6 +233,22 @@ public:
     NmDatabase::SmRepairInfo repairInfo;
 
 private:
+    void RunDeletions() {
+        std::unique_lock lock(mLock);
+        const auto deletions = std::exchange(mDeletions, {});
+        lock.unlock();
+        Run(deletions);
+    }
+    void Run(const std::deque<NmDatabase::SmArchiveTableDeletion>& deletions) {
+        for (const auto& request : deletions) {
+            mDatabase->DeleteArchiveTable(request);
+            Forget(mDeletionNames, request.name);
+        }
+    }
+    void Forget(std::multiset<std::string>& names, const std::string& name) {
+        const std::lock_guard lock(mLock);
+        if (const auto found = names.find(name); found != names.end()) names.erase(found);
+    }
     void TriggerCheck() override {}
     bool AddTableMoveTask(NmDatabase::SmArchiveRequest request) override {
         request.dropBuffered = NmDatabase::SmDropBuffered::All;
@@ -233,19 +260,28 @@ private:
     bool AddLowPriorityArchiveTask(const NmDatabase::SmArchiveRequest& request) override {
         const std::lock_guard lock(mLock);
         mArchivings.push_back(request);
+        mArchivingNames.insert(request.name);
         return true;
     }
     void AddDeleteTask(const NmDatabase::SmArchiveTableDeletion& request) override {
         const std::lock_guard lock(mLock);
         mDeletions.push_back(request);
+        mDeletionNames.insert(request.name);
     }
-    bool IsArchiveTaskQueued(const std::string&) const override { return false; }
-    bool IsDeleteTaskQueued(const std::string&) const override { return false; }
+    bool IsArchiveTaskQueued(const std::string& name) const override {
+        const std::lock_guard lock(mLock);
+        return mArchivingNames.contains(name);
+    }
+    bool IsDeleteTaskQueued(const std::string& name) const override {
+        const std::lock_guard lock(mLock);
+        return mDeletionNames.contains(name);
+    }
     std::string GetArchiveInfo(const CmAlternateIdOfBank&) const override { return {}; }
 
-    std::mutex mLock;
+    mutable std::mutex mLock;
     std::vector<NmDatabase::SmArchiveRequest> mArchivings;
     std::deque<NmDatabase::SmArchiveTableDeletion> mDeletions;
+    std::multiset<std::string> mArchivingNames, mDeletionNames;  // Also of the task that is running.
     std::optional<NmDatabase::CmDatabase> mDatabase;
 };
 

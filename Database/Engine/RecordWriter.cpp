@@ -68,7 +68,7 @@ CmTableWriteCursor* CmRecordWriter::OpenTableWriteCursor(CmTable& table) {
         mContext.WaitAndReserve(scope, name);
         table.ThrowIfNotActive();
         // The clock may have been set back since the last writer has ended its sequences.
-        (void)mSplitter.SplitLiveTable(name);
+        mSplitter.SplitForWriter(table);
         if (!table.HasWriteCursor()) table.RemoveInheritedSequences();
         mLifeCycle.UpdateTableDatabaseState(table, RecoveryAction::Repair);
         {
@@ -238,7 +238,7 @@ void CmRecordWriter::SplitIfDue(SmWriteCheckState& state, CmTable& table, bool c
     NmThread::CmCriticalSectionLock oneAtATime(mSerialSplits, /*lockNow=*/false);
     if (!settings.serialize) {
         if (!checked) return;
-    } else if (!(checked && IsFarOverdue(table, settings.maxSize, GetLongestSpan(state))) &&
+    } else if (!(checked && IsFarOverdue(table, mSplitter.GetLargestSize(table), GetLongestSpan(state))) &&
                !TryBeginSerialSplit(oneAtATime)) {
         ++state.postponedSplits;
         return;

@@ -64,6 +64,9 @@ void CmTableLifeCycle::CheckDeletable(const CmTable& table) {
     if (bank != nullptr && !bank->IsWritable())
         NM_THROW(CmTableError, "Error deleting table '" + table.GetName() + "', its bank is read only",
                  CmTableError::Delete);
+    if (!CmDatabaseStorage::IsDeletable(table.GetTableBank()->GetDirectory()))
+        NM_THROW(CmTableError, "Error deleting table '" + table.GetName() + "', the rights on its folder forbid it",
+                 CmTableError::Delete);
 }
 
 void CmTableLifeCycle::DeleteTable(const std::string& name) {

@@ -69,7 +69,7 @@ public:
     void ReplaceTable(CmTable& old, std::unique_ptr<CmTable>&& table);
     // Returns false if the table can only be played, because its disk is full or read-only.
     static bool CanBeWritten(const CmTable& table);
-    // Throws if the table's bank is read-only.
+    // Throws if the table's bank is read-only, or if the rights on its folder do not allow its deletion.
     static void CheckDeletable(const CmTable& table);
     // Deletes what the SmSelectTables options cover, waiting for each name. Of a live table's archives, those that
     // stickers lock stay. Throws if stickers lock the named table itself.

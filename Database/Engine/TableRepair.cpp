@@ -130,6 +130,7 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
     // A power cut can bring back the age of the table before this one. In another bank, that age tells its copy.
     table->SetRecordingTime(FindFreeAge(table->GetRecordingTime(), mContext.GetAgesOfArchives(camera, &bank)));
     tableBank->SetArchiveSource(camera);
+    table->SetMetaDataValue(ReopenedKey, "true");
     table->SaveStatus();
     table->GetTableBank()->UnmarkRepair();
     mContext.catalogue.UpdateTableDatabase(*table, RecoveryAction::None);

@@ -58,6 +58,7 @@ SmTableBankCacheInformation DescribeArchive(const CmTable& live, const std::stri
 // The settings with which the live table continues. Only its age differs. A writer goes on at once.
 SmTableConfiguration GetFollowingSettings(const CmTable& live) {
     SmTableConfiguration settings = live.GetConfiguration();
+    settings.metaData.erase(ReopenedKey);
     const CmTimeStamp now(SmStampKind::Now);
     CmTimeStamp age = live.GetRecordingTime() + CmTimeSpan::FromMilliseconds(1);
     if (live.HasWriteCursor()) {
@@ -226,9 +227,47 @@ std::string CmTableSplitter::SplitLiveTable(const std::string& name, SmContinuit
     return Split(name, {}, SmEmptyTest::CommittedRecords, continuity, {});
 }
 
+void CmTableSplitter::SplitForWriter(CmTable& table) {
+    table.SetMetaDataValue(ReopenedKey, "true");
+    if (SplitLiveTable(table.GetName()).empty()) table.SetMetaDataValue(ReopenedKey, {});
+}
+
 CmTimeSpan CmTableSplitter::GetLongestSpan() const {
     const CmTimeSpan configured = mContext.configuration.tableSplit.maxTime;
     return configured != CmTimeSpan() ? configured : CmTimeSpan::FromDays(1);
+}
+
+std::uint64_t CmTableSplitter::GetLargestSize(const CmTable& table) {
+    const std::uint64_t configured = mContext.configuration.tableSplit.maxSize;
+    const CmScopedCriticalSectionLock lock(mCheckLock);
+    const auto share = mShares.find(NmFile::CmDirectory(table.GetParentPath()));
+    if (share == mShares.end() || share->second.bytes == 0) return configured;
+    return configured == 0 ? share->second.bytes : std::min(configured, share->second.bytes);
+}
+
+void CmTableSplitter::MeasureDisk(const NmFile::CmDirectory& bank) {
+    // When the disk is full, this leaves most of it to archives.
+    constexpr std::uint64_t partsOfDisk = 8;
+    {
+        const CmScopedCriticalSectionLock lock(mCheckLock);
+        if (!mShares[bank].next.IsOver()) return;
+    }
+    const std::uint64_t total = CmDatabaseStorage::GetSpace(bank).total;
+    const auto recorded = std::ranges::count_if(mContext.tables.GetTablesInDirectory(bank, SmArchives::Exclude),
+                                                [](const CmTablePtr& table) { return table->HasWriteCursor(); });
+    const std::uint64_t parts = partsOfDisk * std::max<std::uint64_t>(1, static_cast<std::uint64_t>(recorded));
+    const CmScopedCriticalSectionLock lock(mCheckLock);
+    mShares[bank] = {total / parts, NmThread::CmDeadline::ExactlyAfter(CmTimeSpan::FromMinutes(1))};
+}
+
+std::vector<std::string> CmTableSplitter::GetNewestHour(const std::string& name) {
+    const CmTablePtr table = mContext.tables.FindTable(name);
+    SmLivePart live;
+    if (table && table->GetStoredTimeSlice().IsValid()) {
+        const CmTimeStamp arrival = table->FindArrivalTime().value_or(CmTimeStamp(SmStampKind::Now));
+        live = {table->GetStoredTimeSlice(), {arrival, arrival + table->GetDuration()}, table->GetSizeUnlocked()};
+    }
+    return mContext.archiveMap.GetNewestHour(name, live, GetLongestSpan(), table ? GetLargestSize(*table) : 0);
 }
 
 bool CmTableSplitter::IsSplitDue(CmTable& table, std::uint64_t maximumSize, CmTimeSpan maximumSpan) {
@@ -241,7 +280,7 @@ bool CmTableSplitter::IsSplitDue(CmTable& table, std::uint64_t maximumSize, CmTi
 
 void CmTableSplitter::SplitTableIfNeeded(CmTable& table, CmTimeSpan longestSpan) {
     const SmTableSplitSettings& settings = mContext.configuration.tableSplit;
-    if (!IsSplitDue(table, settings.maxSize, longestSpan)) return;
+    if (!IsSplitDue(table, GetLargestSize(table), longestSpan)) return;
     const CmTimeStamp begin(SmStampKind::Now);
     SplitLiveTable(table.GetName());
     const CmTimeSpan duration = CmTimeStamp(SmStampKind::Now) - begin;
@@ -272,6 +311,7 @@ void CmTableSplitter::SplitLiveTablesWithOldData(const NmFile::CmDirectory& bank
 }
 
 void CmTableSplitter::CheckLiveTables(const NmFile::CmDirectory& bank) {
+    MeasureDisk(bank);
     const SmTableSplitSettings& settings = mContext.configuration.tableSplit;
     if (settings.checkInterval == CmTimeSpan()) return;
     {

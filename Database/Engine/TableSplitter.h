@@ -38,7 +38,9 @@ public:
     std::string SplitAndChange(const std::string& name, SmContinuity continuity, const CmChange& change);
     // Returns an empty string if there was nothing to split.
     std::string SplitLiveTable(const std::string& name, SmContinuity continuity = SmContinuity::ContinueSequences);
-    // Splits the table if it has reached the configured size or the span, and reports a split that took too long.
+    // The same for a recorder that opens the table. What is split off still belongs to the camera's newest hour.
+    void SplitForWriter(CmTable& table);
+    // Splits the table if it has reached the largest size or the span, and reports a split that took too long.
     void SplitTableIfNeeded(CmTable& table, NmTimeStamp::CmTimeSpan longestSpan);
 
     // --- These reserve the names themselves. ---
@@ -48,11 +50,17 @@ public:
     // Splits the bank's monitored tables that have recorded nothing for the given time. It skips names that are
     // reserved.
     void SplitLiveTablesWithOldData(const NmFile::CmDirectory& bank, NmTimeStamp::CmTimeSpan age);
-    // Calls SplitLiveTablesWithOldData if the configured interval has passed since it last did for this bank.
+    // Calls SplitLiveTablesWithOldData if the configured interval has passed since it last did for this bank. It also
+    // measures the bank's disk for GetLargestSize.
     void CheckLiveTables(const NmFile::CmDirectory& bank);
 
     // No table that is recorded covers much more time than this: `max_minutes`, or a day if that is not set.
     NmTimeStamp::CmTimeSpan GetLongestSpan() const;
+    // Nor is any much larger than this: `max_size_in_mb`, or a share of its disk. So a disk that holds less than an
+    // hour of its cameras has archives that can be deleted. Zero stands for any size.
+    std::uint64_t GetLargestSize(const CmTable& table);
+    // The archives that limits of space spare; see CmArchiveMap.
+    std::vector<std::string> GetNewestHour(const std::string& name);
     // The span is that of the records or of their arrival, whichever is longer, because a camera's clock may have
     // stopped. A size of zero is not tested.
     static bool IsSplitDue(CmTable& table, std::uint64_t maximumSize, NmTimeStamp::CmTimeSpan maximumSpan);
@@ -70,8 +78,15 @@ private:
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;
+    void MeasureDisk(const NmFile::CmDirectory& bank);
+
+    struct SmShare {
+        std::uint64_t bytes = 0;  // Of the disk, for each table that is being recorded.
+        NmThread::CmDeadline next = NmThread::CmDeadline::ExactlyAfter({});
+    };
     NmThread::CmCriticalSection mCheckLock;
     std::map<NmFile::CmDirectory, NmThread::CmDeadline> mNextChecks NM_GUARDED_BY(mCheckLock);
+    std::map<NmFile::CmDirectory, SmShare> mShares NM_GUARDED_BY(mCheckLock);
 };
 
 }  // namespace NmDatabase

@@ -90,6 +90,7 @@ private:
 class RealDisk : public testing::TestWithParam<SmCatalogue> {
 protected:
     void Start(const CmStickerList& stickers = {}) {
+        db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
         db.Start({"a", "b"});
         db->Public_SetStickers(stickers);
     }

@@ -17,6 +17,8 @@ const CmTimeStamp Never(NmTimeStamp::SmStampKind::Minimum), Forever(NmTimeStamp:
 // The newest archive of a site that records begins up to twice the usual split time ago.
 constexpr CmTimeSpan IgnoredClockError = CmTimeSpan(0, 2), TimeToCorrectTheClock = CmTimeSpan::FromMinutes(10);
 
+// A folder and a configuration, and for each column a folder, an index and a file with records.
+constexpr std::uint64_t LeastFilesInArchive = 8;
 // An archive that could not be moved is tried again at once, and then after pauses that grow to an hour.
 constexpr unsigned MostDoublings = 12;
 constexpr CmTimeSpan LongestPause = CmTimeSpan::FromSeconds(1 << MostDoublings);
@@ -43,8 +45,7 @@ struct CmDatabaseArchiver::SmReason {
 
 // A bank with a snapshot of its settings.
 struct CmDatabaseArchiver::SmBank {
-    explicit SmBank(const ImStorageBank& bank, CmTimeStamp oldestArchive = {}, std::uint64_t unused = 0)
-        : storage(&bank), settings(bank.GetSettings()), oldest(oldestArchive), unusedSpace(unused) {
+    explicit SmBank(const ImStorageBank& bank) : storage(&bank), settings(bank.GetSettings()) {
         settings.archiveLink.source = bank.GetDirectory();
     }
     bool HasDestination() const { return settings.archiveLink.HasDestination(); }
@@ -59,24 +60,56 @@ struct CmDatabaseArchiver::SmBank {
 
     const ImStorageBank* storage;
     SmBankSettings settings;
+    std::wstring volume;
     CmTimeStamp oldest;
-    std::uint64_t unusedSpace;
+    std::uint64_t unusedSpace = 0;
+    std::uint64_t leastArchive = 0;  // What each archive takes of the disk at least, because it has several files.
 };
 
+void CmDatabaseArchiver::AddBank(CmBanksByAge& banks, const SmBankDiskSpace& entry) const {
+    const auto ages = mServices.archives.GetAgesInBank(entry.bank);
+    if (!ages) return;
+    SmBank& bank = banks.emplace(ages->oldest, SmBank(*entry.bank))->second;
+    bank.volume = entry.volumeName;
+    bank.oldest = ages->period;
+    bank.unusedSpace = entry.unusedSpace;
+    bank.leastArchive = entry.sizeOfFile * LeastFilesInArchive;
+}
+
+std::uint64_t CmDatabaseArchiver::CountQueuedDeletions(const SmBank& bank) const {
+    const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
+    std::uint64_t bytes = 0;
+    for (const auto& [name, deletion] : mDeletions)
+        if (deletion.bank == bank.storage) bytes += deletion.size;
+    return bytes;
+}
+
+// Returns what will be available once the queued deletions are done and the running copies are complete.
+std::uint64_t CmDatabaseArchiver::PredictSpace(const std::wstring& volume, std::uint64_t available) {
+    const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
+    std::erase_if(mDeletions, [&](const auto& each) { return !mServices.tasks.IsDeleteTaskQueued(each.first); });
+    for (const auto& [name, deletion] : mDeletions)
+        if (deletion.volume == volume) available += deletion.size;
+    const auto copies = mCopies.find(volume);
+    return available - (copies == mCopies.end() ? 0 : std::min(available, copies->second));
+}
+
 bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks) {
-    std::erase_if(mAttempts, [](const auto& each) { return (each.second.next + LongestPause).IsOver(); });
+    {
+        const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
+        std::erase_if(mAttempts, [](const auto& each) { return (each.second.next + LongestPause).IsOver(); });
+    }
     struct SmVolume {
         std::uint64_t available;
         const ImStorageBank& firstBank;
-        std::multimap<CmTimeStamp, SmBank> banksByAge;  // Those that have archives, by the oldest one.
+        CmBanksByAge banksByAge;
     };
     std::map<std::wstring, SmVolume> volumes;
     for (const SmBankDiskSpace& entry : banks) {
         if (!entry.bank->IsWritable()) continue;
-        SmVolume& volume =
-            volumes.try_emplace(entry.volumeName, SmVolume{entry.availableSpace, *entry.bank, {}}).first->second;
-        if (const auto ages = mServices.archives.GetAgesInBank(entry.bank))
-            volume.banksByAge.emplace(ages->oldest, SmBank(*entry.bank, ages->period, entry.unusedSpace));
+        const auto [volume, isNew] = volumes.try_emplace(entry.volumeName, SmVolume{0, *entry.bank, {}});
+        if (isNew) volume->second.available = PredictSpace(entry.volumeName, entry.availableSpace);
+        AddBank(volume->second.banksByAge, entry);
     }
 
     for (const auto& [name, volume] : volumes) {
@@ -105,6 +138,42 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
         if (IsStopRequested()) return true;
     }
     return false;
+}
+
+bool CmDatabaseArchiver::ReserveRoom(const std::wstring& volume, std::uint64_t available, std::uint64_t bytes,
+                                     std::uint64_t spare) {
+    const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
+    std::uint64_t& reserved = mCopies[volume];
+    if (available < reserved + bytes + spare) return false;
+    reserved += bytes;
+    return true;
+}
+
+void CmDatabaseArchiver::ReturnRoom(const std::wstring& volume, std::uint64_t bytes) {
+    const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
+    mCopies[volume] -= bytes;
+}
+
+bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes) {
+    const std::uint64_t limit = mLimits.forceDeleteLimit, wanted = limit + bytes;
+    const std::uint64_t predicted = PredictSpace(banks.front().volumeName, banks.front().availableSpace);
+    if (predicted >= wanted) return true;
+    if (limit == 0) return false;
+    CmBanksByAge banksByAge;
+    for (const SmBankDiskSpace& each : banks)
+        if (each.bank->IsWritable()) AddBank(banksByAge, each);
+    std::uint64_t missing = wanted - predicted;
+    std::vector<std::pair<const SmBank*, SmArchiveTableInfo>> chosen;
+    for (const auto& [age, bank] : banksByAge) {
+        if (missing == 0) break;
+        for (SmArchiveTableInfo& candidate : Select(bank, missing, Never, SmPurpose::MakeRoom, bank.leastArchive)) {
+            missing -= std::min(missing, candidate.size);
+            chosen.emplace_back(&bank, std::move(candidate));
+        }
+    }
+    if (missing != 0) return false;
+    for (const auto& [bank, archive] : chosen) DeleteForSpace(*bank, archive, SmSpaceLimit::Delete);
+    return true;
 }
 
 // If the clock was ahead at an earlier start, too, it agrees with what was recorded until somebody corrected it. So the
@@ -149,33 +218,38 @@ void CmDatabaseArchiver::ReportProblem(SmEventId id, const std::string& subject,
 
 // Returns true if work is now queued or running that will free space.
 bool CmDatabaseArchiver::FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit) {
-    const bool belowDeleteLimit = limit == SmSpaceLimit::Delete, archive = !belowDeleteLimit && bank.HasDestination();
-    const std::uint64_t limitBytes = belowDeleteLimit ? mLimits.forceDeleteLimit : mLimits.forceArchiveLimit;
-    const char* const limitName = belowDeleteLimit ? "delete" : "archive";
-    const CmTimeStamp ageLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
+    const bool archive = limit == SmSpaceLimit::Archive && bank.HasDestination();
     bool underWay = false;
     for (const SmArchiveTableInfo& candidate :
-         Select(bank, deficit, Never, archive ? SmLocked::Include : SmLocked::Spare)) {
+         Select(bank, deficit, Never, archive ? SmPurpose::Archive : SmPurpose::Delete, bank.leastArchive)) {
         if (IsStopRequested()) break;
         if (archive) {
-            underWay |= ArchiveUrgently(bank, candidate, {SmEventId::ArchivingForDiskSpace, limitBytes, limitName},
+            underWay |= ArchiveUrgently(bank, candidate,
+                                        {SmEventId::ArchivingForDiskSpace, mLimits.forceArchiveLimit, "archive"},
                                         SmDropBuffered::All);
         } else {
-            const bool early = bank.HasMaxAge() && candidate.period.GetBegin() > ageLimit;
-            const SmEventId id =
-                early ? SmEventId::DeletingForDiskSpaceBeforeTimeLimit : SmEventId::DeletingForDiskSpace;
-            const char* const reason =
-                belowDeleteLimit ? "" : " It is deleted because the bank has no destination to archive to.";
-            Delete(bank, candidate, {id, limitBytes, limitName, reason});
+            DeleteForSpace(bank, candidate, limit);
             underWay = true;
         }
     }
     return underWay;
 }
 
+void CmDatabaseArchiver::DeleteForSpace(const SmBank& bank, const SmArchiveTableInfo& archive, SmSpaceLimit limit) {
+    const CmTimeStamp ageLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
+    const bool early = bank.HasMaxAge() && archive.period.GetBegin() > ageLimit;
+    const SmEventId id = early ? SmEventId::DeletingForDiskSpaceBeforeTimeLimit : SmEventId::DeletingForDiskSpace;
+    if (limit == SmSpaceLimit::Delete)
+        Delete(bank, archive, {id, mLimits.forceDeleteLimit, "delete"});
+    else
+        Delete(bank, archive,
+               {id, mLimits.forceArchiveLimit, "archive",
+                " It is deleted because the bank has no destination to archive to."});
+}
+
 void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
     const std::uint64_t maxSize = bank.settings.maxSize, allocated = bank.storage->GetUsedSpace();
-    const std::uint64_t used = allocated - std::min(allocated, bank.unusedSpace);
+    const std::uint64_t used = allocated - std::min(allocated, bank.unusedSpace + CountQueuedDeletions(bank));
     const CmTimeStamp beginLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
     const CmTimeStamp endLimit = GetTimeAgo(bank.settings.maxTime);
     const bool isClockTrusted = IsClockTrusted();  // Ask this after the limits were taken from the clock.
@@ -187,7 +261,7 @@ void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
     const SmEventId id = GetBankLimitEvent(archive, tooOld, tooLarge);
     std::uint64_t excess = tooLarge ? used - maxSize : 0;
     for (const SmArchiveTableInfo& candidate :
-         Select(bank, excess, tooOld ? beginLimit : Never, archive ? SmLocked::Include : SmLocked::Spare)) {
+         Select(bank, excess, tooOld ? beginLimit : Never, archive ? SmPurpose::Archive : SmPurpose::Delete)) {
         if (IsStopRequested()) break;
         // An archive can be longer than the split limit, so an old start does not prove that all of it is old.
         if (excess == 0 && candidate.period.GetEnd() >= endLimit) continue;
@@ -200,32 +274,55 @@ void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
 }
 
 // Archives whose live table is missing are reported and left alone, so they must not count toward the amount. Neither
-// do those that could not be moved, such as evidence with a bad sector.
+// do those that could not be moved or deleted, such as evidence with a bad sector. A camera's newest hour only goes for
+// its age.
 class CmDatabaseArchiver::CmCandidateFilter final : public CmArchiveFilter {
 public:
-    CmCandidateFilter(const CmDatabaseArchiver& archiver, SmLocked locked) : mArchiver(archiver), mLocked(locked) {}
+    CmCandidateFilter(const CmDatabaseArchiver& archiver, CmTimeStamp olderThan, SmPurpose purpose, std::uint64_t least)
+        : mArchiver(archiver), mOlderThan(olderThan), mPurpose(purpose), mLeastArchive(least) {}
 
     bool Accept(const SmArchiveTableInfo& archive) const override {
-        if (mLocked == SmLocked::Spare ? !mCanDelete.Accept(archive) : mArchiver.IsPaused(archive.name)) return false;
-        const auto [source, isNew] = mIsMissing.try_emplace(archive.archiveSource);
-        if (isNew) source->second = mArchiver.IsOrphan(archive.archiveSource);
-        if (source->second) ++mSkipped;
-        return !source->second;
+        if (mPurpose != SmPurpose::Archive && !mCanDelete.Accept(archive)) return false;
+        const auto [entry, isNew] = mSources.try_emplace(archive.archiveSource);
+        SmSource& source = entry->second;
+        if (isNew) source.isMissing = mArchiver.IsOrphan(archive.archiveSource);
+        if (source.isMissing) {
+            ++mSkipped;
+            return false;
+        }
+        const ImArchiveTaskManager& tasks = mArchiver.mServices.tasks;
+        if (mPurpose != SmPurpose::Archive && tasks.IsDeleteTaskQueued(archive.name)) return false;
+        if (mPurpose == SmPurpose::MakeRoom && tasks.IsArchiveTaskQueued(archive.name)) return false;
+        if (mArchiver.IsPaused(archive.name)) return false;
+        if (!archive.isReopened || archive.period.GetBegin() < mOlderThan) return true;
+        if (!source.newestHour) source.newestHour = mArchiver.mServices.getNewestHour(archive.archiveSource);
+        return std::ranges::count(*source.newestHour, archive.name) == 0;
+    }
+    std::uint64_t GetFreedBytes(const SmArchiveTableInfo& archive) const override {
+        return std::max(archive.size, mLeastArchive);
     }
     std::size_t CountSkipped() const { return mSkipped; }
 
 private:
     const CmDatabaseArchiver& mArchiver;
-    const SmLocked mLocked;
+    const CmTimeStamp mOlderThan;
+    const SmPurpose mPurpose;
+    const std::uint64_t mLeastArchive;
     const CmCanDeleteArchiveFilter mCanDelete;
-    mutable std::unordered_map<std::string, bool> mIsMissing;  // The live tables that have been looked up.
+    struct SmSource {
+        bool isMissing = false;
+        std::optional<std::vector<std::string>> newestHour;
+    };
+
+    mutable std::unordered_map<std::string, SmSource> mSources;  // The live tables that have been looked up.
     mutable std::size_t mSkipped = 0;
 };
 
 std::list<SmArchiveTableInfo> CmDatabaseArchiver::Select(const SmBank& bank, std::uint64_t bytes, CmTimeStamp olderThan,
-                                                         SmLocked locked) {
-    const CmCandidateFilter filter(*this, locked);
+                                                         SmPurpose purpose, std::uint64_t least) {
+    const CmCandidateFilter filter(*this, olderThan, purpose, least);
     auto candidates = mServices.archives.GetArchivesToFreeSpace(bank.storage, bytes, olderThan, &filter);
+    for (SmArchiveTableInfo& each : candidates) each.size = filter.GetFreedBytes(each);
     ReportSkipped(filter.CountSkipped());
     return candidates;
 }
@@ -235,8 +332,14 @@ bool CmDatabaseArchiver::IsOrphan(const std::string& archiveSource) const {
 }
 
 bool CmDatabaseArchiver::IsPaused(const std::string& name) const {
+    const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
     const auto attempts = mAttempts.find(name);
     return attempts != mAttempts.end() && !attempts->second.next.IsOver() && !mServices.tasks.IsArchiveTaskQueued(name);
+}
+
+void CmDatabaseArchiver::NoteAttempt(const std::string& name) {
+    SmAttempts& attempts = mAttempts[name];
+    attempts.next = NmThread::CmDeadline::ExactlyAfter(GetPauseAfter(++attempts.count));
 }
 
 void CmDatabaseArchiver::ReportSkipped(std::size_t count) {
@@ -250,8 +353,11 @@ void CmDatabaseArchiver::ReportSkipped(std::size_t count) {
 // the next three only describe what is new.
 
 void CmDatabaseArchiver::Delete(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason) {
-    if (!mServices.tasks.IsDeleteTaskQueued(archive.name))
-        mServices.tasks.AddDeleteTask(bank.Describe(archive, reason));
+    const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
+    if (mServices.tasks.IsDeleteTaskQueued(archive.name)) return;
+    mServices.tasks.AddDeleteTask(bank.Describe(archive, reason));
+    mDeletions.insert_or_assign(archive.name, SmDeletion{bank.storage, bank.volume, archive.size});
+    NoteAttempt(archive.name);
 }
 
 // Returns true if the table is queued afterwards, by this call or an earlier one.
@@ -262,8 +368,7 @@ bool CmDatabaseArchiver::ArchiveUrgently(const SmBank& bank, const SmArchiveTabl
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
     if (mServices.tasks.IsArchiveTaskQueued(archive.name)) return true;
     if (!mServices.tasks.AddHighPriorityArchiveTask({bank.Describe(archive, reason), link, dropBuffered})) return false;
-    SmAttempts& attempts = mAttempts[archive.name];
-    attempts.next = NmThread::CmDeadline::ExactlyAfter(GetPauseAfter(++attempts.count));
+    NoteAttempt(archive.name);
     return true;
 }
 

@@ -44,6 +44,8 @@ struct SmArchiverServices {
     ImEventSink& events;
     ImArchiveTaskManager& tasks;
     std::function<bool(const std::string& name)> hasTable;
+    // Returns the archives that count as part of the live table; see CmArchiveMap::GetNewestHour.
+    std::function<std::vector<std::string>(const std::string& liveName)> getNewestHour;
     std::function<bool(const NmFile::CmDirectory& directory)> hasBank;  // One that can be written.
 };
 
@@ -55,6 +57,15 @@ public:
     // Applies the limits of free space to each volume, and each bank's limits of age and size. Returns true if a stop
     // request ended it early.
     bool EnforceLimits(const std::vector<SmBankDiskSpace>& banks);
+    // Reserves room on a volume for a copy, if that leaves `spare` bytes beside those that other copies will take.
+    // Until ReturnRoom, these bytes count as used.
+    [[nodiscard]] bool ReserveRoom(const std::wstring& volume, std::uint64_t available, std::uint64_t bytes,
+                                   std::uint64_t spare);
+    void ReturnRoom(const std::wstring& volume, std::uint64_t bytes);
+    // Has the oldest archives of the volume's banks deleted, so that a copy fits above the delete limit. Returns false,
+    // and deletes nothing, if that cannot be reached.
+    [[nodiscard]] bool MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes);
+
     // Queues the archives that begin more than the age ago. Returns false if one of them was already queued or refused.
     bool ArchiveBank(const ImStorageBank& bank, NmTimeStamp::CmTimeSpan minimumAge);
     void MoveTable(const NmFile::CmDirectory& sourceBank, const std::string& storageId,
@@ -67,26 +78,40 @@ public:
 private:
     struct SmBank;
     struct SmReason;
+    // Those that have archives, by the oldest one.
+    using CmBanksByAge = std::multimap<NmTimeStamp::CmTimeStamp, SmBank>;
     // How often limits have queued an archive that is still there.
     struct SmAttempts {
         unsigned count = 0;
         NmThread::CmDeadline next = NmThread::CmDeadline::ExactlyAfter({});
     };
+    struct SmDeletion {
+        const ImStorageBank* bank;  // Only compared.
+        std::wstring volume;
+        std::uint64_t size;
+    };
     class CmCandidateFilter;
     enum class SmSpaceLimit { Delete, Archive };
-    enum class SmLocked { Spare, Include };
+    // Locked archives can only be archived. What is being archived is not deleted to make room for others.
+    enum class SmPurpose { Archive, Delete, MakeRoom };
 
+    void AddBank(CmBanksByAge& banks, const SmBankDiskSpace& entry) const;
+    std::uint64_t PredictSpace(const std::wstring& volume, std::uint64_t available);
+    std::uint64_t CountQueuedDeletions(const SmBank& bank) const;
     bool FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit);
+    void DeleteForSpace(const SmBank& bank, const SmArchiveTableInfo& archive, SmSpaceLimit limit);
     void EnforceBankLimits(const SmBank& bank);
     void CheckDestination(const SmBank& bank);
     std::optional<NmTimeStamp::CmTimeStamp> FindProvenTime() const;
     // Posts an event when a problem begins and when it ends. The subject is what has it, such as a bank or a volume.
     void ReportProblem(SmEventId id, const std::string& subject, const ImStorageBank& bank, bool exists,
                        const std::string& begun, const std::string& ended);
+    // Each archive counts as `least` bytes or more.
     std::list<SmArchiveTableInfo> Select(const SmBank& bank, std::uint64_t bytes, NmTimeStamp::CmTimeStamp olderThan,
-                                         SmLocked locked);
+                                         SmPurpose purpose, std::uint64_t least = 0);
     bool IsOrphan(const std::string& archiveSource) const;
     bool IsPaused(const std::string& name) const;
+    void NoteAttempt(const std::string& name) NM_REQUIRES(mQueueing);
     void ReportSkipped(std::size_t count);
     void Delete(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason);
     bool ArchiveUrgently(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason,
@@ -97,12 +122,14 @@ private:
     const SmArchiverServices mServices;
     const SmRetentionLimits mLimits;
     std::set<std::pair<SmEventId, std::string>> mProblems;
-    std::map<std::string, SmAttempts> mAttempts;
     NmThread::CmCriticalSection mClockLock;
     std::optional<NmTimeStamp::CmTimeStamp> mLastClockCheck NM_GUARDED_BY(mClockLock);
     NmCommon::CmStopwatch mSinceLastClockCheck NM_GUARDED_BY(mClockLock);
     NmTimeStamp::CmTimeStamp mClockIsTrustedFrom NM_GUARDED_BY(mClockLock);
-    NmThread::CmCriticalSection mQueueing;  // Held while an archive is queued unless it is queued already.
+    mutable NmThread::CmCriticalSection mQueueing;  // Held while an archive is queued unless it is queued already.
+    std::map<std::string, SmAttempts> mAttempts NM_GUARDED_BY(mQueueing);
+    std::map<std::string, SmDeletion> mDeletions NM_GUARDED_BY(mQueueing);   // The queued ones, by the archive's name.
+    std::map<std::wstring, std::uint64_t> mCopies NM_GUARDED_BY(mQueueing);  // See ReserveRoom.
 };
 
 }  // namespace NmDatabase

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "Database/Retention/DatabaseArchiver.h"
 #include "Database/Retention/RetentionEvents.h"
 #include "Database/StorageBank/BankForTests.h"
@@ -15,8 +17,8 @@ using Strings = std::vector<std::string>;
 
 constexpr std::uint64_t Megabyte = 1 << 20;
 
-// Each archive takes a megabyte. The first letter of the name is its kind: 'l' is locked, 'o' has no live table, and
-// 'q' is queued already.
+// Each archive takes a megabyte. The first letter of the name is its kind: 'l' is locked, 'o' has no live table, 'n'
+// belongs to the newest hour, and 'q' is being archived already.
 struct SmArchive {
     std::string name;
     int beginMinutesAgo, endMinutesAgo;
@@ -49,7 +51,8 @@ public:
                                                          const CmArchiveFilter* filter) const override {
         std::list<SmArchiveTableInfo> found;
         for (const SmArchiveTable& each : mArchives) {
-            const SmArchiveTableInfo info{each.name, each.archiveSource, each.slice, Megabyte, each.locked};
+            const SmArchiveTableInfo info{each.name, each.archiveSource, each.slice,
+                                          Megabyte,  each.locked,        each.name[0] == 'n'};
             if (each.bank == bank && (found.size() * Megabyte < bytes || info.period.GetBegin() < olderThan) &&
                 (filter == nullptr || filter->Accept(info)))
                 found.push_back(info);
@@ -65,12 +68,16 @@ public:
         return Note(request, request.dropBuffered == SmDropBuffered::All ? " forced" : " urgent");
     }
     bool AddLowPriorityArchiveTask(const SmArchiveRequest& request) override { return Note(request); }
-    void AddDeleteTask(const SmArchiveTableDeletion& request) override { Note(request); }
+    void AddDeleteTask(const SmArchiveTableDeletion& request) override {
+        deleting.insert(request.name);
+        Note(request);
+    }
     bool IsArchiveTaskQueued(const std::string& name) const override { return name[0] == 'q'; }
-    bool IsDeleteTaskQueued(const std::string& name) const override { return IsArchiveTaskQueued(name); }
+    bool IsDeleteTaskQueued(const std::string& name) const override { return deleting.contains(name); }
     std::string GetArchiveInfo(const CmAlternateIdOfBank&) const override { return {}; }
 
     Strings queued;
+    std::set<std::string> deleting;
     std::optional<CmTimeStamp> newest;  // When the newest archive was recorded. By default, that is now.
 
 private:
@@ -95,6 +102,15 @@ protected:
     void Add(const std::vector<SmArchive>& archives) {
         for (const SmArchive& archive : archives) mFakes.Add(archive, *mBanks[archive.bank]);
     }
+    SmArchiverServices GetServices() {
+        return {mFakes,
+                mRepairInfo,
+                mEvents,
+                mFakes,
+                [](const std::string& name) { return name == "live"; },
+                [](const std::string&) { return Strings{"newest"}; },
+                [](const CmDirectory& bank) { return bank.GetName() == "there"; }};
+    }
     bool Tick(std::uint64_t freeMegabytes) {
         return mArchiver.EnforceLimits(
             {{&*mBanks[1], L"/", freeMegabytes * Megabyte}, {&*mBanks[0], L"/", freeMegabytes * Megabyte}});
@@ -104,10 +120,7 @@ protected:
     CmFakes mFakes;
     SmRepairInfo mRepairInfo;
     NmTesting::CmRecordedEvents mEvents;
-    CmDatabaseArchiver mArchiver{
-        {mFakes, mRepairInfo, mEvents, mFakes, [](const std::string& name) { return name == "live"; },
-         [](const CmDirectory& bank) { return bank.GetName() == "there"; }},
-        {CmTimeSpan::FromMinutes(30), 10 * Megabyte, 20 * Megabyte}};
+    CmDatabaseArchiver mArchiver{GetServices(), {CmTimeSpan::FromMinutes(30), 10 * Megabyte, 20 * Megabyte}};
 };
 
 struct SmTickCase {
@@ -159,9 +172,33 @@ INSTANTIATE_TEST_SUITE_P(
         SmTickCase{"ABankOfOrphansPassesItsTurn", 9, 0, 0, "", {{"o", 9, 8}, {"x", 7, 6, 1}}, {"x 4207"}, 1},
         SmTickCase{
             "AnUnpluggedDestinationPassesItsTurn", 19, 0, 0, "/gone", {{"a", 9, 8}, {"x", 7, 6, 1}}, {"x 4207"}, 1},
-        SmTickCase{"RunningWorkKeepsItsTurn", 19, 0, 0, "/there", {{"q", 9, 8}, {"x", 7, 6, 1}}, {}},
-        SmTickCase{"QueuedDeletionsKeepTheirTurn", 9, 60, 0, "", {{"q", 200, 190}, {"x", 7, 6, 1}}, {}}),
+        SmTickCase{"TheNewestHourOnlyGoesForItsAge", 8, 0, 0, "", {{"newest", 9, 8}, {"a", 8, 7}}, {"a 4207"}},
+        SmTickCase{"ANewestHourThatIsTooOldGoes", 20, 60, 1, "", {{"newest", 99, 98}}, {"newest 4209"}},
+        SmTickCase{"RunningWorkKeepsItsTurn", 19, 0, 0, "/there", {{"q", 9, 8}, {"x", 7, 6, 1}}, {}}),
     [](const auto& info) { return std::string(info.param.name); });
+
+TEST_F(CmRetention, CountsWhatIsBeingDeletedAndCopiedAlready) {
+    CmDatabaseArchiver archiver{GetServices(), {CmTimeSpan::FromMinutes(30), 10 * Megabyte, 0}};
+    const auto tick = [&](std::uint64_t freeMegabytes) {
+        archiver.EnforceLimits({{&*mBanks[0], L"/", freeMegabytes * Megabyte}});
+    };
+    Add({{"a", 9, 8}, {"b", 8, 7}, {"c", 7, 6}, {"d", 6, 5}});
+    tick(9);
+    tick(9);
+    EXPECT_EQ(mFakes.queued, Strings{"a 4207"});
+    EXPECT_FALSE(archiver.ReserveRoom(L"/", 11 * Megabyte, 2 * Megabyte, 10 * Megabyte));
+    EXPECT_TRUE(archiver.ReserveRoom(L"/", 12 * Megabyte, 2 * Megabyte, 10 * Megabyte));
+    tick(10);
+    EXPECT_EQ(mFakes.queued, (Strings{"a 4207", "b 4207"})) << "The copy takes 2 MB, and a gives one.";
+    archiver.ReturnRoom(L"/", 2 * Megabyte);
+
+    const std::vector<SmBankDiskSpace> disk{{&*mBanks[0], L"/", 10 * Megabyte}};
+    EXPECT_FALSE(archiver.MakeRoom(disk, 5 * Megabyte)) << "The disk does not have that much.";
+    EXPECT_EQ(mFakes.queued.size(), 2u);
+    EXPECT_TRUE(archiver.MakeRoom(disk, 3 * Megabyte));
+    EXPECT_TRUE(archiver.MakeRoom(disk, 3 * Megabyte));
+    EXPECT_EQ(mFakes.queued, (Strings{"a 4207", "b 4207", "c 4207"}));
+}
 
 TEST_F(CmRetention, LeavesTimeToCorrectAClockThatIsAhead) {
     NmTesting::CmManualClock clock;

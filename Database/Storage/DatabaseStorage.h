@@ -95,9 +95,15 @@ public:
     static std::vector<SmVolume> GetFixedVolumes();
     // Returns zeros if the file system cannot be queried.
     static SmDiskSpace GetSpace(const CmDirectory& directory);
+    // If the file system can hold few more files, this is no more than their share of it.
     static std::uint64_t GetAvailableSpace(const CmDirectory& directory);
+    // Returns the share of the file system that each file takes at least, or 0 if it can hold any number of files.
+    static std::uint64_t GetSizeOfFile(const CmDirectory& directory);
 
     // --- Directories ---
+
+    // Returns false if the rights on the directory, or on one inside it, do not allow its contents to be deleted.
+    static bool IsDeletable(const CmDirectory& directory);
 
     static void CreateDirectory(const CmDirectory& directory, SmRecursion recursion);
     // Returns true if it created the directory.

@@ -187,10 +187,6 @@ SmDiskSpace CmDatabaseStorage::GetSpace(const CmDirectory& directory) {
     }
 }
 
-std::uint64_t CmDatabaseStorage::GetAvailableSpace(const CmDirectory& directory) {
-    return directory.GetAvailableSpace();
-}
-
 void CmDatabaseStorage::CreateDirectory(const CmDirectory& directory, SmRecursion recursion) {
     directory.Make(recursion == SmRecursion::Recursive);
 }

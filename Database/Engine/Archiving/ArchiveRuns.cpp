@@ -37,6 +37,7 @@ CmArchiveRuns::CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter
       mBanks(banks),
       mArchiver({context.archiveMap, context.repairInfo, context.events, context.taskManager,
                  [&context](const std::string& name) { return context.IsKnownTable(name); },
+                 [&splitter](const std::string& name) { return splitter.GetNewestHour(name); },
                  [&context](const CmDirectory& directory) {
                      const CmScopedCriticalSectionLock lock(context.mainLock);
                      const ImStorageBank* const bank = context.banks.FindBankByDirectory(directory);
@@ -71,7 +72,6 @@ bool CmArchiveRuns::CheckDiskUsage(SmLateBanks late) {
 }
 
 void CmArchiveRuns::SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late) {
-    if (mContext.configuration.tableSplit.checkInterval == CmTimeSpan()) return;
     for (const SmBankDiskSpace& each : banks)
         (void)mSplits.Start(each.bank->GetDirectory(), [this, directory = each.bank->GetDirectory()] {
             ReportFailureOf([&] { mSplitter.CheckLiveTables(directory); });

@@ -26,6 +26,7 @@ public:
     bool CheckDiskUsage(SmLateBanks late);
     // Waits for the work on disks that has been left to threads.
     void Finish();
+    CmDatabaseArchiver& GetRetention() { return mArchiver; }
     // Runs the banks whose schedule is due, and returns the time until the next call.
     NmTimeStamp::CmTimeSpan RunScheduledArchiving();
 

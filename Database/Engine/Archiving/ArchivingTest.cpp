@@ -453,6 +453,7 @@ TEST_P(Archiving, AStickerWinsAgainstWorkThatIsQueuedOrRunning) {
     EXPECT_THAT(mDatabase.events.TakeIds(), Contains(SmEventId::ArchivingTableFailed));
     EXPECT_THAT(ListTables("b"), IsEmpty());
 
+    mClock.Advance(CmTimeSpan::FromSeconds(2));
     Tick();  // A locked archive moves whole.
     EXPECT_EQ(ListTables("b").size(), 1u);
     EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 6));

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "Database/Engine/Archiving/CopyRoom.h"
 #include "Database/Engine/Archiving/ThinningCopy.h"
 #include "Database/Recovery/RepairNames.h"
 #include "Primitives/Common/Fips.h"
@@ -38,14 +39,18 @@ bool IsOutdated(const CmTable& table, const SmArchiveTableWork& work) {
 }  // namespace
 
 void CmTableArchiver::ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request) {
-    if (const CmTablePtr table = mContext.tables.FindTable(request.name); table && IsOutdated(*table, request)) return;
+    const CmTablePtr table = mContext.tables.FindTable(request.name);
+    if (table && IsOutdated(*table, request)) return;
     bool checkBanksOnFailure = true;
     try {
         mContext.events.PostEvent(request.begun);
         progress.OnBegin();
+        // Otherwise the next attempt would make another copy of it.
+        if (table) CmTableLifeCycle::CheckDeletable(*table);
+        CmCopyRoom room(mContext, mRetention, request.link.destination, table ? table->GetSize() : 0, progress);
         TableReservationsScope scope(mContext.reservations, request.name);
         const SmArchivePreparation preparation = PrepareToArchive(request, checkBanksOnFailure);
-        if (!preparation.isEmpty) MoveToBank(preparation, scope, request.link, progress);
+        if (!preparation.isEmpty) MoveToBank(preparation, scope, request.link, room);
         RemoveSource(preparation);
     } catch (const CmError& error) {
         // `scope` has released the table names by now. Removing an unavailable bank waits for the names of its tables.

@@ -18,6 +18,7 @@
 
 #include "Database/Engine/BankOperations.h"
 #include "Database/Engine/TableChanges.h"
+#include "Database/Retention/DatabaseArchiver.h"
 #include "Database/Workers/ImDatabase.h"
 
 namespace NmDatabase {
@@ -25,10 +26,10 @@ namespace NmDatabase {
 class CmTableArchiver {
 public:
     CmTableArchiver(CmEngineContext& context, CmTableLifeCycle& lifeCycle, CmTableChanges& changes,
-                    CmBankOperations& banks)
-        : mContext(context), mLifeCycle(lifeCycle), mChanges(changes), mBanks(banks) {}
+                    CmBankOperations& banks, CmDatabaseArchiver& retention)
+        : mContext(context), mLifeCycle(lifeCycle), mChanges(changes), mBanks(banks), mRetention(retention) {}
 
-    // Fails if the table's name is reserved.
+    // Makes room on the other disk first. Fails if the table's name is reserved.
     void ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request);
     // Waits for the table's name. Leaves a table that a sticker locks alone, without an event.
     void DeleteArchiveTable(const SmArchiveTableDeletion& request);
@@ -61,6 +62,7 @@ private:
     CmTableLifeCycle& mLifeCycle;
     CmTableChanges& mChanges;
     CmBankOperations& mBanks;
+    CmDatabaseArchiver& mRetention;
 };
 
 }  // namespace NmDatabase

@@ -85,6 +85,8 @@ int CmFileCalls::GetSpace(const char* path, SmSpace& space) {
     if (Uninterrupted([&] { return ::statvfs(path, &info); }) != 0) return -1;
     space.available = std::uint64_t{info.f_bavail} * info.f_frsize;
     space.total = std::uint64_t{info.f_blocks} * info.f_frsize;
+    space.mostFiles = info.f_files;
+    space.availableFiles = info.f_favail;
     return 0;
 }
 

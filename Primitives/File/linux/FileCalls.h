@@ -21,6 +21,9 @@ namespace NmFile {
 struct SmSpace {
     std::uint64_t available = 0;  // Free for an unprivileged user.
     std::uint64_t total = 0;
+    // Many file systems can only hold a fixed number of files. Zero stands for any number.
+    std::uint64_t mostFiles = 0;
+    std::uint64_t availableFiles = 0;
 };
 
 class CmFileCalls {

@@ -1,0 +1,68 @@
+#include "Database/Engine/Archiving/CopyRoom.h"
+
+#include <algorithm>
+
+#include "Primitives/Thread/Thread.h"
+
+namespace NmDatabase {
+namespace {
+
+constexpr std::uint32_t PauseInMilliseconds = 20;
+
+// Returns the banks on the disk of the given one, which comes first, with the space that is available there.
+std::vector<SmBankDiskSpace> AskDisk(const CmBankManager& manager, const ImStorageBank& bank) {
+    std::vector<SmBankDiskSpace> banks = manager.GetBanks();
+    const auto own = std::ranges::find(banks, &bank, &SmBankDiskSpace::bank);
+    if (own == banks.end()) NM_THROW(NmError::CmError, "Bank '" + bank.GetPath() + "' is unavailable!");
+    std::iter_swap(banks.begin(), own);
+    std::erase_if(banks, [volume = banks.front().volumeName](const auto& each) { return each.volumeName != volume; });
+    banks.front().availableSpace = bank.GetAvailableDiskSpace();
+    for (SmBankDiskSpace& each : banks) each.sizeOfFile = CmDatabaseStorage::GetSizeOfFile(bank.GetDirectory());
+    return banks;
+}
+
+bool IsRecordedTo(const CmTableManager& tables, const std::vector<SmBankDiskSpace>& banks) {
+    return std::ranges::any_of(banks, [&](const SmBankDiskSpace& each) {
+        return std::ranges::any_of(tables.GetTablesInDirectory(each.bank->GetDirectory(), SmArchives::Exclude),
+                                   [](const CmTablePtr& table) { return table->HasWriteCursor(); });
+    });
+}
+
+}  // namespace
+
+CmCopyRoom::CmCopyRoom(CmEngineContext& context, CmDatabaseArchiver& retention, const NmFile::CmDirectory& destination,
+                       std::uint64_t bytes, ImArchiveProgressCallback& progress)
+    : mRetention(retention), mProgress(progress), mBytes(bytes) {
+    const ImStorageBank& bank = context.banks.FindExistingBank(destination);
+    for (;; NmThread::CmThread::Sleep(PauseInMilliseconds)) {
+        const std::vector<SmBankDiskSpace> banks = AskDisk(context.banks, bank);
+        const SmBankDiskSpace& disk = banks.front();
+        const auto reserve = [&](std::uint64_t spare) {
+            return retention.ReserveRoom(disk.volumeName, disk.availableSpace, bytes, spare);
+        };
+        mVolume = disk.volumeName;
+        if (reserve(context.configuration.forceDeleteLimit)) break;
+        if (!retention.MakeRoom(banks, bytes)) {
+            // Cameras are refused below this space, so it is not for archives.
+            if (reserve(IsRecordedTo(context.tables, banks) ? context.configuration.tableSplit.minimumFreeDisk : 0))
+                break;
+            NM_THROW(NmError::CmError, "The disk of bank '" + bank.GetPath() +
+                                           "' is full, and not enough can be deleted to make room for the archive.");
+        }
+        if (!progress.OnProgress(0)) NM_THROW(NmError::CmError, "Archiving cancelled");
+    }
+    mReserved = bytes;
+}
+
+bool CmCopyRoom::OnProgress(double percent) {
+    constexpr double complete = 100;
+    const auto left =
+        static_cast<std::uint64_t>(static_cast<double>(mBytes) * (1 - std::clamp(percent, 0.0, complete) / complete));
+    if (left < mReserved) {
+        mRetention.ReturnRoom(mVolume, mReserved - left);
+        mReserved = left;
+    }
+    return mProgress.OnProgress(percent);
+}
+
+}  // namespace NmDatabase
