@@ -21,9 +21,17 @@ namespace {
 // Work on all archives of a bank gives the lock back after so many of them, which take less than a millisecond.
 constexpr std::size_t ArchivesInPortion = 500;
 
-// If a table's age is further ahead of its noted arrival, the clock was behind at that time, as after a start without a
-// battery. So the age is right.
-constexpr CmTimeSpan MostClockWasAhead = CmTimeSpan::FromDays(60);
+// Returns when the first record of the archive arrived, whose media must be known. If the clock said an earlier time
+// than the archive's age, either the age is wrong because the clock had been ahead before, or the clock was behind. The
+// times of the pictures tell which, unless the difference is so large that nobody had overlooked a clock ahead.
+CmTimeStamp FindArrivalTime(const SmArchiveTable& archive, std::optional<CmTimeStamp> noted) {
+    constexpr CmTimeSpan mostClockWasAhead = CmTimeSpan::FromDays(60), mostCameraIsAhead = CmTimeSpan::FromDays(2);
+    const CmTimeStamp age = archive.recordingTime, pictures = archive.GetMediaSlice().GetBegin();
+    if (!noted || *noted >= age) return age;
+    const CmTimeSpan difference = age - *noted, half = CmTimeSpan::FromTicks(difference.GetTicks() / 2);
+    if (pictures > *noted + std::min(half, mostCameraIsAhead)) return std::min(pictures, age + difference);
+    return difference > mostClockWasAhead ? age : *noted;
+}
 
 SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTable>& table,
                         const CmTable::CmColumnSummaries& summaries) {
@@ -43,9 +51,7 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
     archive.isReopened = !table->GetMetaDataValue(ReopenedKey).empty();
     archive.recordingTime = table->GetRecordingTime();
     archive.isAgeStored = !table->GetMetaDataValue(RecordingTimeKey).empty();
-    const std::optional<CmTimeStamp> arrival = table->FindArrivalTime();
-    const bool isPlausible = arrival && archive.recordingTime - *arrival <= MostClockWasAhead;
-    archive.arrivalTime = isPlausible ? *arrival : archive.recordingTime;
+    archive.arrivalTime = FindArrivalTime(archive, table->FindArrivalTime());
     return archive;
 }
 
@@ -339,6 +345,14 @@ std::optional<CmTimeStamp> CmArchiveMap::GetEarliestMediaTime(const std::string&
     const CmArchiveTimeline::CmArchives& archives = FindLiveTable(liveName).timeline.GetAll();
     if (archives.empty()) return std::nullopt;
     return archives.front()->slice.GetBegin();
+}
+
+std::optional<CmTimeStamp> CmArchiveMap::GetAgeBefore(const std::string& liveName, CmTimeStamp time) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    std::optional<CmTimeStamp> age;
+    for (const SmArchiveTable* const archive : FindLiveTable(liveName).timeline.GetAll())
+        if (archive->slice.GetEnd() <= time) age = std::max(age, {archive->recordingTime});
+    return age;
 }
 
 CmNameMap<SmArchiveBankUsage> CmArchiveMap::GetBankInfo(const CmTable& table) const {

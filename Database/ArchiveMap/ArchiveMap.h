@@ -93,6 +93,8 @@ public:
     // Rises whenever the live table gets or loses an archive.
     std::uint64_t GetRevision(const std::string& liveName) const;
     std::optional<CmTimeStamp> GetEarliestMediaTime(const std::string& liveName) const;
+    // Returns the latest age of the archives that end at or before the time; see CmTable::GetRecordingTime.
+    std::optional<CmTimeStamp> GetAgeBefore(const std::string& liveName, CmTimeStamp time) const;
     // Returns the bytes of the table and its archives for each storage id.
     CmNameMap<SmArchiveBankUsage> GetBankInfo(const CmTable& table) const;
     // The options are SmSelectTables bits. Archives come before their live table.

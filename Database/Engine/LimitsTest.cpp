@@ -172,4 +172,62 @@ TEST_F(FullDisks, AnArchiveThatCannotBeDeletedIsNotCopiedAgainAndAgain) {
     EXPECT_EQ(CountArchives("b"), 1u);
 }
 
+// --- Ages ---
+
+class Ages : public FullDisks, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(, Ages, testing::Bool(),
+                         [](const auto& info) { return info.param ? "WithRestarts" : "WhileItRuns"; });
+
+TEST_P(Ages, AMonthThatTheClockWasBehindDeletesNothing) {
+    constexpr int month = 31 * 24 * Hour;
+    Start();
+    db.Configure("a", "<max_minutes>4320</max_minutes>");
+    std::vector<int> numbers;
+    std::vector<std::string> archives;
+    const auto record = [&](int begin, int hours, int error) {
+        for (int number = begin; number < begin + hours * Hour; number += Hour) {
+            mClock.SetWallTime(TimeOfRecord(number - error));
+            db.Record("Gate", "a", number, number + 1);
+            archives.push_back(db.Split("Gate"));
+            numbers.push_back(number);
+            Tick();
+        }
+        if (GetParam()) Start();
+    };
+    record(0, 3, 0);
+    record(3 * Hour, 100, month);
+    record(103 * Hour, 2, 0);
+    for (int minutes = 0; minutes < 30; minutes += 5) {
+        mClock.Advance(CmTimeSpan::FromMinutes(5));
+        Tick();
+    }
+    // The first hours are older than three days by now.
+    const std::vector<int> played = db.Read("Gate");
+    EXPECT_THAT(played, SizeIs(testing::AllOf(testing::Ge(72u), testing::Le(74u))));
+    EXPECT_TRUE(std::equal(played.rbegin(), played.rend(), numbers.rbegin()));
+}
+
+TEST_P(Ages, ALiveTableIsNeverOlderThanWhatWasRecordedBefore) {
+    constexpr int day = 24 * Hour;
+    Start();
+    for (int number = 0; number < 9 * day; number += day) {
+        mClock.SetWallTime(TimeOfRecord(number));
+        db.Record("Gate", "a", number, number + 1);
+        if (number < 8 * day) db.Split("Gate");
+    }
+    // An earlier version has made these archives, and has left the age in the live table.
+    const CmTablePtr live = db->Public_OpenTable("Gate");
+    db->Public_SetMetaDataOfTable(*live, RecordingTimeKey, std::to_string(TimeOfRecord(0).GetAsMilliseconds()));
+    db->Public_CloseTable(live);
+    if (GetParam()) Start();
+    db.Configure("a", "<max_minutes>7200</max_minutes>");
+    db.Record("Gate", "a", 8 * day + Minute, 8 * day + Minute + 1);
+    for (int tick = 0; tick < 2; ++tick) {
+        mClock.Advance(CmTimeSpan::FromMinutes(11));
+        Tick();
+    }
+    EXPECT_THAT(db.Read("Gate"), testing::IsSupersetOf({4 * day, 7 * day, 8 * day, 8 * day + Minute}));
+    EXPECT_THAT(db.Read("Gate"), Not(Contains(0)));
+}
+
 }  // namespace

@@ -195,6 +195,13 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
 void CmTableSplitter::HandOverRecords(CmTable& live, const CmTablePtr& archive, CmFolderSwap& swap,
                                       SmContinuity continuity) {
     Attempt([&] { live.NoteArrival(); });  // Buffered records can still be committed in the archive.
+    // Some earlier versions leave the live table its age when they split it.
+    const std::optional<CmTimeStamp> before =
+        mContext.archiveMap.GetAgeBefore(live.GetName(), live.GetStoredTimeSlice().GetBegin());
+    if (before > live.GetRecordingTime()) {
+        live.SetRecordingTime(*before + CmTimeSpan::FromMilliseconds(1));
+        live.SetMetaDataValue(ArrivalTimeKey, {});
+    }
     const CmScopedTableOpen open(*archive);
     std::optional<CmTableSplit> split(std::in_place, live, *archive);
     const std::vector<std::string> emptyColumns = split->GetEmptyColumns();
