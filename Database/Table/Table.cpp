@@ -138,6 +138,7 @@ void CmTable::Deactivate() {
     DeactivateWriter();
     for (const auto& [name, column] : mColumns) column->Deactivate();
     mBank->SetWritable(false);
+    mBank->ReleaseFolder();  // The disk may be unmounted while a client still has the table.
 }
 
 void CmTable::DeactivateWriter() {
