@@ -5,8 +5,10 @@
 
 #include "Database/Errors/DatabaseError.h"
 #include "Primitives/Common/TextEncoding.h"
+#include "Primitives/Error/Attempt.h"
 #include "Primitives/File/FileHelpersOS.h"
 #include "Primitives/File/PathText.h"
+#include "Primitives/File/VolumeName.h"
 
 using NmError::CmError;
 
@@ -76,6 +78,19 @@ std::string MakeAbsolutePath(const std::string& path) {
     std::error_code error;
     const std::filesystem::path absolute = std::filesystem::absolute(NmFile::SystemPath(path), error);
     return error ? path : absolute.string();
+}
+
+std::string DescribeMissingDisk(const NmFile::CmDirectory& bank) {
+    std::filesystem::path place = NmFile::SystemPath(bank.GetPath());
+    std::error_code ignored;
+    while (!std::filesystem::exists(place, ignored) && place.has_relative_path()) place = place.parent_path();
+    std::string mount = "/";
+    NmError::Attempt([&] {
+        mount = NmCommon::WideToUtf8(NmFile::VolNameFind::WrapGetVolumePathName(NmCommon::Utf8ToWide(place.string())));
+    });
+    return "Its disk is missing, or another one has been mounted there. The path is now on the file system that is "
+           "mounted at '" +
+           mount + "'. To use a new disk, remove the bank and add it again.";
 }
 
 std::uint64_t GetSizeIfPresent(const NmFile::CmFile& file) { return file.IsRegular() ? file.GetSize() : 0; }

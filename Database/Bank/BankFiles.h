@@ -9,6 +9,7 @@
 
 #include "Primitives/Common/Strings.h"
 #include "Primitives/Error/Error.h"
+#include "Primitives/File/Directory.h"
 #include "Primitives/File/File.h"
 
 namespace NmDatabase {
@@ -49,6 +50,9 @@ struct SmTableNameEqual {
 // Completes a relative path with the current working directory, which the host may change later. An empty path stays
 // empty.
 std::string MakeAbsolutePath(const std::string& path);
+// Says why a folder without the bank's files cannot be the bank, and where it is now, so that another disk in the place
+// of the missing one gives another text.
+std::string DescribeMissingDisk(const NmFile::CmDirectory& bank);
 // Returns 0 unless the file is a regular file.
 std::uint64_t GetSizeIfPresent(const NmFile::CmFile& file);
 // Call this before opening a file for writing, which would wait forever on a pipe. It deletes anything at the path that

@@ -33,6 +33,7 @@ struct SmBankStatus {
     bool available = false;
     bool hasError = false;
     bool attemptEnded = false;
+    std::vector<std::string> problems = {};  // What is wrong with it now, for people to read.
     // Some of their recordings in this bank cannot be played: the camera is recorded in another one, or an archive
     // cannot be opened. Not sent.
     std::vector<std::string> hiddenTables = {};

@@ -192,6 +192,7 @@ bool CmBankManager::WantBank(const SmBankInfo& info) {
     if (record.state != SmBankState::Absent) return false;
     record.state = SmBankState::Unavailable;
     record.info = info;
+    record.isInDocument |= info.fromDocument;
     record.wasTried = false;
     record.error.clear();
     return true;
@@ -227,11 +228,20 @@ std::optional<SmBankInfo> CmBankManager::FindBankToOpen(const CmDirectory& direc
     return record->info;
 }
 
-void CmBankManager::SetOpeningError(const CmDirectory& directory, const CmError& error) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    SmRecord& record = GetRecord(directory);
-    record.wasTried = true;
-    record.error = error.GetDescription();
+void CmBankManager::SetOpeningError(const CmDirectory& directory, const std::string& reason, SmSeverity severity) {
+    std::string alternateId;
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        SmRecord& record = GetRecord(directory);
+        if (!record.IsUnavailable()) return;
+        record.wasTried = true;
+        if (!record.error.empty() && reason.find(record.error) != reason.npos) return;
+        record.error = reason;
+        alternateId = record.info.alternateId;
+    }
+    mEvents.PostEvent({SmEventId::BankUnavailable, severity,
+                       "Bank '" + directory.GetPath() + "' is unavailable!\n\n" + reason, directory, alternateId});
+    if (!IsWanted(directory)) mEvents.GetProblems().ForgetBank(directory);  // A client has removed it meanwhile.
 }
 
 std::vector<SmBankStatus> CmBankManager::GetBankStatusList() const {
@@ -272,10 +282,10 @@ std::optional<CmBankManager::CmOpening> CmBankManager::BeginOpening(const SmBank
             return std::nullopt;
     SmRecord& record = GetRecord(info.path);
     record.next = std::exchange(record.state, SmBankState::Opening);
-    record.info = info;
+    SmBankInfo previousInfo = std::exchange(record.info, info);
     record.location = location;
     record.opening = repairInfo.get();
-    return CmOpening(*this, record, std::move(repairInfo));
+    return CmOpening(*this, record, std::move(previousInfo), std::move(repairInfo));
 }
 
 void CmBankManager::CheckPlace(const SmBankInfo& info, const CmDirectoryLocation& location) const {
@@ -300,6 +310,10 @@ CmBankManager::CmOpening::~CmOpening() {
     mRecord->opening = nullptr;
     mRecord->state = mRecord->next;
     mRecord->wasTried = true;
+    if (mRecord->state == SmBankState::Absent)
+        mRecord->hadFiles = false;
+    else
+        mRecord->info = std::move(mPreviousInfo);
 }
 
 void CmBankManager::PutIntoUse(CmOpening& opening, std::unique_ptr<ImStorageBank> bank) {
@@ -316,7 +330,7 @@ void CmBankManager::PutIntoUse(CmOpening& opening, std::unique_ptr<ImStorageBank
     record.location = location;
     record.volumeName = volumeName;
     record.error.clear();
-    record.wasInUse = true;
+    record.hadFiles = record.wasInUse = true;
     record.isInDocument |= record.info.fromDocument;
 }
 
@@ -331,7 +345,7 @@ ImStorageBank* CmBankManager::BeginRemoval(const CmDirectory& directory, SmBankS
     if (!record.IsInUse() && !record.IsUnavailable() && record.state != SmBankState::Opening)
         NM_THROW(NmError::CmIntegrityError, "Could not remove bank. It has not been added!",
                  NmError::CmIntegrityErrorCode::OutOfRange);
-    if (next == SmBankState::Absent) record.wasInUse = false;
+    if (next == SmBankState::Absent) record.hadFiles = record.wasInUse = false;
     record.next = next;
     if (record.state == SmBankState::Unavailable) record.state = next;
     if (record.opening != nullptr) record.opening->RequestStop();
@@ -366,9 +380,15 @@ bool CmBankManager::WasInUse(const CmDirectory& directory) const {
     return record != nullptr && record->wasInUse;
 }
 
-void CmBankManager::NoteSilentOpening(const CmDirectory& directory) {
+void CmBankManager::NoteFiles(const CmDirectory& directory) {
     const CmScopedCriticalSectionLock lock(mLock);
-    GetRecord(directory).wasInUse = true;
+    GetRecord(directory).hadFiles = true;
+}
+
+bool CmBankManager::HadFiles(const CmDirectory& directory) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const SmRecord* const record = FindRecord(directory);
+    return record != nullptr && record->hadFiles;
 }
 
 bool CmBankManager::IsInDocument(const CmDirectory& directory) const {

@@ -79,22 +79,28 @@ public:
         CmOpening(CmOpening&& other) noexcept
             : mManager(other.mManager),
               mRecord(std::exchange(other.mRecord, nullptr)),
+              mPreviousInfo(std::move(other.mPreviousInfo)),
               mRepairInfo(std::move(other.mRepairInfo)) {}
         ~CmOpening();
         SmRepairInfo& GetRepairInfo() const { return *mRepairInfo; }
 
     private:
         friend CmBankManager;
-        CmOpening(CmBankManager& manager, SmRecord& record, std::unique_ptr<SmRepairInfo> repairInfo)
-            : mManager(manager), mRecord(&record), mRepairInfo(std::move(repairInfo)) {}
+        CmOpening(CmBankManager& manager, SmRecord& record, SmBankInfo previousInfo,
+                  std::unique_ptr<SmRepairInfo> repairInfo)
+            : mManager(manager),
+              mRecord(&record),
+              mPreviousInfo(std::move(previousInfo)),
+              mRepairInfo(std::move(repairInfo)) {}
 
         CmBankManager& mManager;
         SmRecord* mRecord;
+        SmBankInfo mPreviousInfo;  // A client's attempt with a wrong password must not replace what the document says.
         std::unique_ptr<SmRepairInfo> mRepairInfo;
     };
 
-    // The lock must outlive the manager, and the manager its openings.
-    explicit CmBankManager(NmThread::CmCriticalSection& engineLock) : mLock(engineLock) {}
+    // The lock and the sink must outlive the manager, and the manager its openings.
+    CmBankManager(NmThread::CmCriticalSection& engineLock, ImEventSink& events) : mLock(engineLock), mEvents(events) {}
     CmBankManager(const CmBankManager&) = delete;
     CmBankManager& operator=(const CmBankManager&) = delete;
 
@@ -136,7 +142,10 @@ public:
     std::vector<SmBankInfo> GetBanksToOpen() const;
     // Returns nothing if the bank is not unavailable.
     std::optional<SmBankInfo> FindBankToOpen(const CmDirectory& directory) const;
-    void SetOpeningError(const CmDirectory& directory, const NmError::CmError& error);
+    // Call this whenever a wanted bank cannot be used, without a lock. An event tells the reason if it is a new one. A
+    // reason that contains the last one is not new.
+    void SetOpeningError(const CmDirectory& directory, const std::string& reason,
+                         SmSeverity severity = SmSeverity::Error);
     // The banks in use, followed by the others that are wanted.
     std::vector<SmBankStatus> GetBankStatusList() const;
 
@@ -158,11 +167,12 @@ public:
 
     // --- What outlasts a removal ---
 
-    // Returns true if the bank was in use since the start and no client has removed it. If it has no files, its disk is
-    // missing, so it must not be created again.
+    // Returns true if the bank was in use since the start and no client has removed it.
     bool WasInUse(const CmDirectory& directory) const;
-    // The disk is there but does not answer, and can be unmounted next.
-    void NoteSilentOpening(const CmDirectory& directory);
+    // Call this if the bank's folder has files, or may have some because its disk does not answer.
+    void NoteFiles(const CmDirectory& directory);
+    // Returns true if the wanted bank had files. If it has none by now, its disk is missing, so it must not be created.
+    bool HadFiles(const CmDirectory& directory) const;
     // Returns true if the server's document names the bank.
     bool IsInDocument(const CmDirectory& directory) const;
     // Returns true if the bank is open for reading only because its disk was read-only.
@@ -187,7 +197,8 @@ private:
         std::optional<CmDirectoryLocation> location{};
         std::wstring volumeName{};
         bool wasTried = false;
-        std::string error{};  // What the last attempt to open it said.
+        std::string error{};  // Why it cannot be used, as the last event has said.
+        bool hadFiles = false;
         bool wasInUse = false;
         std::uint64_t absences = 0;
         bool isInDocument = false;
@@ -214,6 +225,7 @@ private:
     void CheckPlace(const SmBankInfo& info, const CmDirectoryLocation& location) const NM_REQUIRES(mLock);
 
     NmThread::CmCriticalSection& mLock;
+    ImEventSink& mEvents;
     std::list<SmRecord> mRecords NM_GUARDED_BY(mLock);  // Records stay where they are until Clear.
     std::vector<std::shared_ptr<ImStorageBank>> mRemovedBanks NM_GUARDED_BY(mLock);
     // Keeps two callers of VerifyDirectoryAsNewBank from seeing each other's probe. No other lock is taken inside it.

@@ -48,7 +48,7 @@ protected:
     NmTesting::CmRecordedEvents mEvents;
     const SmRepairInfo mRepairInfo{};
     NmThread::CmCriticalSection mEngineLock;
-    CmBankManager mManager{mEngineLock};
+    CmBankManager mManager{mEngineLock, mEvents};
 };
 
 TEST_F(BankManager, RecognizesAnAddedBankUnderAnyPath) {
@@ -136,7 +136,7 @@ TEST_F(BankManager, ShowsEachStateOfABank) {
         EXPECT_TRUE(mManager.WantBank(each));
         EXPECT_FALSE(mManager.WantBank(each));
         EXPECT_FALSE(mManager.HasBank(each.path));
-        mManager.SetOpeningError(each.path, CmError("here", "failed"));
+        mManager.SetOpeningError(each.path, "failed");
     }
     EXPECT_TRUE(GetStatus(0).hasError && GetStatus(0).attemptEnded && !GetStatus(0).opening);
     ASSERT_EQ(mManager.GetBanksToOpen().size(), 1u) << "The other is tried once only.";
@@ -159,6 +159,21 @@ TEST_F(BankManager, ShowsEachStateOfABank) {
     EXPECT_FALSE(mManager.WasInUse(bank.path));
     EXPECT_TRUE(mManager.ListUnavailableBanks().empty());
     EXPECT_THROW(mManager.BeginRemoval(bank.path, SmBankState::Absent), NmError::CmIntegrityError);
+}
+
+TEST_F(BankManager, TellsEachNewReasonOnceAndKeepsWhatTheDocumentSays) {
+    const std::string path = mFolder / "bank";
+    mManager.WantBank(Describe("bank"));
+    for (const char* const reason : {"no disk", "caused by: no disk", "wrong password", "wrong password", "no disk"})
+        mManager.SetOpeningError(path, reason);
+    EXPECT_EQ(mEvents.TakeIds().size(), 3u);
+    EXPECT_TRUE(mEvents.GetProblems().Has(SmEventId::BankUnavailable, path));
+    { const auto clientsAttempt = Begin("bank", "other-id"); }
+    EXPECT_EQ(mManager.FindBankToOpen(path)->alternateId, "bank");
+
+    mManager.BeginRemoval(path, SmBankState::Absent);
+    mManager.SetOpeningError(path, "removed meanwhile");
+    EXPECT_TRUE(mEvents.TakeIds().empty());
 }
 
 TEST_F(BankManager, ABankThatIsRemovedWhileItIsOpenedDoesNotAppear) {

@@ -54,13 +54,22 @@ void CmBankOperations::CompleteConfiguredBank(SmBankInfo& info) {
     // A copy of a bank has the same id.
     if (info.alternateId.empty() && !mContext.banks.IsAlternateIdInUse(id)) info.alternateId = id;
     if (info.fromDocument) info.password = GetMasterPasswordFile(info.path, id).FindPassword(info.path);
+    info.value = SmBankValue::KeepTrying;
 }
 
-// A client may have added the bank again with another id, which names the file with its password.
+// The file may be lost, or be protected with another passphrase, and a client may have added the bank with another id,
+// which names the file.
 void CmBankOperations::KeepPasswordOfConfiguredBank(const SmBankInfo& info) {
-    if (info.fromDocument || info.readOnly || info.password.empty() || !mContext.banks.IsInDocument(info.path)) return;
-    const CmMasterPasswordFile file = GetMasterPasswordFile(info.path, info.alternateId);
-    if (file.FindPassword(info.path) != info.password) file.Save({info.password});
+    if (info.readOnly || info.password.empty() || !mContext.banks.IsInDocument(info.path)) return;
+    try {
+        const CmMasterPasswordFile file = GetMasterPasswordFile(info.path, info.alternateId);
+        if (!file.Holds(info.password)) file.Save({info.password});
+    } catch (const CmError& error) {
+        mContext.PostBankEvent(info.path, SmEventId::BankLoadingProgress, SmSeverity::Warning,
+                               "The master password of the bank '" + info.path +
+                                   "' cannot be stored, so the next start will not know it!\n\n" +
+                                   error.GetDescription());
+    }
 }
 
 void CmBankOperations::SetMasterPassword(const CmDirectory& directory, const std::string& password) {
@@ -85,12 +94,23 @@ bool CmBankOperations::AddBank(const SmRepairInfo& whole, SmBankInfo info) {
         WrapErrors<CmDatabaseError>(NM_LOCATION, "Error adding bank to database!", SmErrorKind::AddBank,
                                     [&] { return AddBankInternal(whole, info); });
     if (!isAdded) return false;
-    Attempt([&] { KeepPasswordOfConfiguredBank(info); });
+    KeepPasswordOfConfiguredBank(info);
     mContext.stickerStore.SaveStickers();
     mContext.CheckLimits(info.path);
     mContext.scheduleMonitor.TriggerCheck();
     mRepair.RepairBank(info.path);
     return true;
+}
+
+void CmBankOperations::AddBankNow(SmBankInfo info) {
+    info.path = mContext.banks.LocateNewBank(info.path);
+    bool isAdded = AddBank(mContext.repairInfo, info);
+    if (!isAdded && !info.password.empty()) {
+        mOpenings.WaitFor(info.path);
+        isAdded = !mContext.banks.HasBank(info.path) && AddBank(mContext.repairInfo, info);
+    }
+    if (isAdded && mContext.events.GetProblems().Has(SmEventId::BankUnavailable, info.path))
+        PostBankAvailableAgain(info);
 }
 
 bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankInfo& info) {
@@ -182,12 +202,15 @@ std::unique_ptr<ImStorageBank> CmBankOperations::PrepareBank(const SmBankInfo& i
     };
     std::unique_ptr<ImStorageBank> bank = make(info.readOnly ? SmBankAccess::ReadOnly : SmBankAccess::ReadWrite);
     if (bank->HasBankContents()) {
+        mContext.banks.NoteFiles(info.path);
         // What the disk holds can still be played.
         if (bank->IsWritable() && CmDatabaseStorage::IsOnReadOnlyDisk(info.path)) return make(SmBankAccess::ReadOnly);
     } else {
-        if (info.readOnly || mContext.banks.WasInUse(info.path))
-            NM_THROW(CmDatabaseError,
-                     "The directory '" + info.path + "' could not be verified as a valid storage directory.");
+        const bool isMissing = mContext.banks.HadFiles(info.path);
+        if (info.readOnly || isMissing)
+            NM_THROW(CmDatabaseError, "The directory '" + info.path +
+                                          "' could not be verified as a valid storage directory." +
+                                          (isMissing ? " " + DescribeMissingDisk(info.path) : ""));
         bank->EnsureParentDirectory();
     }
     if (bank->IsWritable()) bank->CheckWritable();

@@ -21,7 +21,7 @@ constexpr std::uint64_t SizeOfTable = 64 << 10;
 // Returns an empty string if the bank can be used.
 std::string GetReasonOfLoss(const ImStorageBank& bank) {
     // An unmounted disk leaves an empty folder, which would pass the other checks.
-    if (!bank.IsInPlace()) return "Its disk is missing, or another one has been mounted there.";
+    if (!bank.IsInPlace()) return DescribeMissingDisk(bank.GetDirectory());
     if (bank.IsWritable()) {
         // The bank is then opened again for reading only. As it is, each attempt to record would try to repair its
         // tables.
@@ -144,11 +144,9 @@ void CmBankOperations::Reopen(const ImStorageBank& bank, const std::string& loss
     const CmDirectory& directory = bank.GetDirectory();
     if (mContext.banks.FindBankByDirectory(directory) != &bank) return;  // A client has removed it.
     Attempt([&] { RemoveBankInternal(directory, SmBankState::Unavailable, SmBankFiles::Keep); });
-    if (!loss.empty())
-        mContext.events.PostEvent(bank.CreateEvent(SmEventId::BankUnavailable, SmSeverity::Info,
-                                                   "Bank '" + bank.GetPath() + "' is unavailable!\n\n" + loss));
+    if (!loss.empty()) mContext.banks.SetOpeningError(directory, loss, SmSeverity::Info);
     if (const std::optional<SmBankInfo> info = mContext.banks.FindBankToOpen(directory))
-        OpenMonitoredBank(mContext.repairInfo, *info);
+        if (TryToOpen(mContext.repairInfo, *info)) PostBankAvailableAgain(*info);
     if (!mContext.banks.HasBank(directory)) mContext.availabilityMonitor.TriggerCheck();
 }
 

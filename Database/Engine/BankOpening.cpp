@@ -1,10 +1,10 @@
 // The operations of CmBankOperations that decide when a bank is added: at a start, or whenever its disk allows it.
 #include <algorithm>
-#include <exception>
 #include <future>
 #include <memory>
 #include <utility>
 
+#include "Database/Bank/BankFiles.h"
 #include "Database/Engine/BankOperations.h"
 #include "Database/Workers/Monitors.h"
 #include "Primitives/Lock/PlainLock.h"
@@ -30,6 +30,20 @@ struct SmOpening {
 
 }  // namespace
 
+bool CmBankOperations::TryToOpen(const SmRepairInfo& repairInfo, const SmBankInfo& info) {
+    try {
+        return AddBank(repairInfo, info);
+    } catch (const CmError& error) {
+        const char* const advice =
+            IsCryptographicFailure(error) ? "\n\nAdd the bank with its master password. The server then keeps it." : "";
+        if (CmDatabaseStorage::IsDiskLost(error)) mContext.banks.NoteFiles(info.path);
+        mContext.banks.SetOpeningError(info.path, error.GetDescription() + advice);
+    } catch (const std::exception& error) {
+        mContext.banks.SetOpeningError(info.path, error.what());
+    }
+    return false;
+}
+
 void CmBankOperations::AddConfiguredBanks(const std::vector<std::string>& paths, std::chrono::milliseconds patience) {
     for (const std::string& path : paths)
         if (AddConfiguredBank({.path = mContext.banks.LocateNewBank(path),
@@ -43,47 +57,36 @@ void CmBankOperations::AddConfiguredBanks(const std::vector<std::string>& paths,
 
 CmBankOperations::SmDisk CmBankOperations::AddConfiguredBank(const SmBankInfo& info,
                                                              std::chrono::milliseconds patience) {
-    // If the bank is late and then cannot be added, the availability monitor tries again.
+    // If the bank cannot be added now, the availability monitor tries again.
     if (!mContext.banks.WantBank(info)) return SmDisk::Silent;
     const auto opening = std::make_shared<SmOpening>(mContext.repairInfo);
     const SmWorkStart start = mOpenings.Start(info.path, [this, info, opening] {
-        std::exception_ptr failure;
-        try {
-            AddBank(opening->repairInfo, info);
-        } catch (const CmError& error) {
-            failure = std::current_exception();
-            mContext.banks.SetOpeningError(info.path, error);
-        } catch (...) {
-            failure = std::current_exception();
-        }
-        const bool isAdded = mContext.banks.HasBank(info.path);
+        const bool isAdded = TryToOpen(opening->repairInfo, info);
+        if (!isAdded) mContext.availabilityMonitor.TriggerCheck();
         const NmThread::CmScopedPlainLock lock(opening->lock);
         opening->hasEnded = true;
         if (opening->isLate && isAdded) PostBankAvailableAgain(info);
-        if (failure)
-            opening->end.set_exception(failure);
-        else
-            opening->end.set_value();
+        opening->end.set_value();
     });
-    if (start != SmWorkStart::Begun) NM_THROW(CmError, "There is no thread left to open the bank '" + info.path + "'.");
+    if (start != SmWorkStart::Begun) {
+        mContext.banks.SetOpeningError(info.path, "There is no thread left to open it.");
+        return SmDisk::Answers;
+    }
 
-    std::future<void> end = opening->end.get_future();
+    const std::future<void> end = opening->end.get_future();
     for (std::uint64_t signsOfLife = 0; end.wait_for(patience) != std::future_status::ready;) {
         // A bank with many damaged tables can take an hour.
         const std::uint64_t before = std::exchange(signsOfLife, opening->repairInfo.GetSignsOfLife());
         if (signsOfLife != before) continue;
-        mContext.banks.NoteSilentOpening(info.path);
+        mContext.banks.NoteFiles(info.path);
         const NmThread::CmScopedPlainLock lock(opening->lock);
         if (opening->hasEnded) break;
         opening->isLate = true;
-        mContext.events.PostEvent({SmEventId::BankUnavailable, SmSeverity::Error,
-                                   "The disk of bank '" + info.path +
-                                       "' does not answer! The server starts without this bank, and adds it as soon as "
-                                       "the disk answers.",
-                                   info.path});
+        mContext.banks.SetOpeningError(info.path,
+                                       "Its disk does not answer. The server starts without this bank, and adds it as "
+                                       "soon as the disk answers.");
         return SmDisk::Silent;
     }
-    end.get();
     return SmDisk::Answers;
 }
 
@@ -99,18 +102,11 @@ void CmBankOperations::OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks 
     for (const SmBankInfo& info : mContext.banks.GetBanksToOpen()) {
         if (repairInfo.IsStopRequested()) break;
         // If an earlier attempt is still waiting for the disk, that one will do.
-        (void)mOpenings.Start(info.path, [this, &repairInfo, info] { OpenMonitoredBank(repairInfo, info); });
+        (void)mOpenings.Start(info.path, [this, &repairInfo, info] {
+            if (TryToOpen(repairInfo, info)) PostBankAvailableAgain(info);
+        });
     }
     if (late == SmLateBanks::WaitFor) mOpenings.WaitForAll();
-}
-
-void CmBankOperations::OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info) {
-    try {
-        if (AddBank(repairInfo, info)) return PostBankAvailableAgain(info);
-        if (!repairInfo.IsStopRequested()) NM_THROW(CmError, "Bank is unavailable");
-    } catch (const CmError& error) {
-        mContext.banks.SetOpeningError(info.path, error);
-    }
 }
 
 void CmBankOperations::PostBankAvailableAgain(const SmBankInfo& info) {

@@ -36,14 +36,16 @@ public:
 
     // Returns false if another thread is adding the bank, if it was removed meanwhile, or if the server is stopping.
     bool AddBank(const SmRepairInfo& whole, SmBankInfo info);
+    // For a client, who may know a password that the availability monitor lacks.
+    void AddBankNow(SmBankInfo info);
     // If the bank is in the server's document, also keeps the password for the next start.
     void SetMasterPassword(const CmDirectory& directory, const std::string& password);
 
     // --- In BankOpening.cpp ---
 
-    // For a start: adds the banks of the server's document one after the other, and throws if one cannot be added. If
-    // the opening of a bank shows no sign of life for the given time, its disk does not answer. That bank is added when
-    // its disk does, and the start continues with the next one.
+    // For a start: adds the banks of the server's document one after the other. One that cannot be added is left to the
+    // availability monitor. So is one whose opening shows no sign of life for the given time, because its disk does not
+    // answer.
     void AddConfiguredBanks(const std::vector<std::string>& paths, std::chrono::milliseconds patience);
     // Leaves the bank to the availability monitor.
     void AddBankInBackground(SmBankInfo info);
@@ -110,8 +112,9 @@ private:
     bool IsInUse(const ImStorageBank& bank, const std::string& name) const;
 
     // --- BankOpening.cpp ---
+    // Adds a wanted bank. An event says why that fails. Returns false in that case, and also if AddBank does.
+    bool TryToOpen(const SmRepairInfo& repairInfo, const SmBankInfo& info);
     SmDisk AddConfiguredBank(const SmBankInfo& info, std::chrono::milliseconds patience);
-    void OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info);
     void PostBankAvailableAgain(const SmBankInfo& info);
 
     // --- BankRemoval.cpp ---

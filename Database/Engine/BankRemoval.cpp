@@ -48,6 +48,7 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmBankSt
             while (!mContext.archiveMap.GiveUpArchivesOfBankUnlessLocked(&victim));
         }
         bank = mContext.banks.BeginRemoval(directory, next);
+        mContext.events.GetProblems().ForgetBank(directory);
         if (bank == nullptr) return;
         if (mContext.stickerStore.HasStoredIn(*bank)) mContext.archiveMap.BeginStickerRun();
         mContext.waitingTables.RemoveBank(directory);

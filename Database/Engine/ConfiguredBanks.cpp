@@ -5,10 +5,13 @@
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Bank/ConfigurationSerializer.h"
+#include "Database/Encryption/ConfigurationPassphrase.h"
 #include "Database/Encryption/EncryptionHelper.h"
 #include "Database/StorageBank/StorageBank.h"
+#include "Primitives/Error/Attempt.h"
 #include "Primitives/File/FileHelpers.h"
 
+using NmError::Attempt;
 using NmError::CmError;
 using NmFile::CmDirectory;
 using NmFile::CmFile;
@@ -31,13 +34,26 @@ CmMasterPasswordFile::CmMasterPasswordFile(const std::string& catalogueFolder, c
                                            const std::string& bankId)
     : mFile(catalogueFolder.empty() ? bankPath : catalogueFolder, bankId + "_password.txt") {}
 
+std::vector<std::string> CmMasterPasswordFile::ReadLines() const {
+    std::vector<std::string> lines;
+    if (!mFile.IsRegular()) return lines;
+    std::istringstream text(CmDatabaseStorage::ReadFile(mFile));
+    for (std::string line; std::getline(text, line);) lines.push_back(line);
+    return lines;
+}
+
+bool CmMasterPasswordFile::Holds(const std::string& password) const {
+    const std::vector<std::string> lines = ReadLines();
+    return lines.size() == 1 && CmEncryptionHelper::DecryptConfiguredPassword(lines.front()) == password;
+}
+
 std::string CmMasterPasswordFile::FindPassword(const CmDirectory& bankDirectory) const {
-    if (!mFile.IsRegular()) return {};
     // The default password comes last. It may open an old version of the bank's configuration that somebody has put
     // back, and the bank would then replace the current copy, which has all passwords of its tables.
-    std::istringstream lines(CmDatabaseStorage::ReadFile(mFile));
-    for (std::string line; std::getline(lines, line);) {
+    for (const std::string& line : ReadLines()) {
         std::string password = CmEncryptionHelper::DecryptConfiguredPassword(line);
+        if (password.empty())
+            Attempt([&] { password = CmEncryptionHelper::DecryptHexEncodedAES(DefaultConfigurationPassphrase, line); });
         if (CmStorageBank::CheckMasterPassword(password, bankDirectory)) return password;
     }
     return {};

@@ -3,7 +3,7 @@
 // A bank keeps the id under which the catalogue knows it, because its own configuration holds that id. If a client
 // gives the bank another master password, the next start needs that too. It is stored in the catalogue's folder, apart
 // from the recordings that it protects, or in the bank if there is no catalogue. It is encrypted as all passwords of
-// documents are.
+// documents are. What was stored before the host had a passphrase of its own can still be read.
 //
 // Thread-safe for different banks. Failures: NmError::CmError.
 #pragma once
@@ -25,10 +25,14 @@ public:
 
     // Returns the stored password that opens the bank, or an empty string if none does.
     std::string FindPassword(const NmFile::CmDirectory& bankDirectory) const;
+    // Returns true if the file stores this password alone, protected with the passphrase that is in use.
+    bool Holds(const std::string& password) const;
     // While a password is being changed, the file holds the new and the old one. Empty passwords are left out.
     void Save(const std::vector<std::string>& passwords) const;
 
 private:
+    std::vector<std::string> ReadLines() const;
+
     const NmFile::CmFile mFile;
 };
 

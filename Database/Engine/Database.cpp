@@ -66,7 +66,7 @@ SmCreateTable CmDatabase::LocateBank(SmCreateTable request) const {
 
 void CmDatabase::Public_AddBank(const SmBankInfo& info) {
     if (info.openInBackground) return mBanks.AddBankInBackground(info);
-    mBanks.AddBank(mContext.repairInfo, info);
+    mBanks.AddBankNow(info);
 }
 
 void CmDatabase::Public_SetMasterPasswordOfBank(const CmDirectory& directory, const std::string& password) {

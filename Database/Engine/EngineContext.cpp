@@ -126,12 +126,18 @@ void CmEngineContext::ApplyBankConfiguration(const SmBankConfigurationUpdate& up
 void CmEngineContext::CheckLimits(const NmFile::CmDirectory& directory) {
     const ImStorageBank* const bank = banks.FindBankByDirectory(directory);
     if (bank == nullptr || !bank->IsWritable()) return;
+    constexpr SmEventId id = SmEventId::LimitsWithoutSplit;
     const bool hasLimits = bank->GetMaximumSize() != 0 || bank->GetMaximumTime() != NmTimeStamp::CmTimeSpan();
     const bool splits =
         configuration.tableSplit.maxSize != 0 || configuration.tableSplit.maxTime != NmTimeStamp::CmTimeSpan();
-    if (!hasLimits || splits) return;
+    if (!hasLimits || splits) {
+        if (events.GetProblems().Has(id, directory))
+            events.PostEvent(
+                bank->CreateEvent(id, SmSeverity::Info, "The bank '" + bank->GetPath() + "' has no limits."));
+        return;
+    }
     events.PostEvent(bank->CreateEvent(
-        SmEventId::LimitsWithoutSplit, SmSeverity::Warning,
+        id, SmSeverity::Warning,
         "The bank '" + bank->GetPath() +
             "' has limits, but they delete archives only, and the server has no 'table_split'! So a camera's newest day "
             "always stays."));

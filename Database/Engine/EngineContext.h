@@ -102,7 +102,7 @@ public:
     CmDumpFactory dumps;
     CmStorageManager storages;
     NmInternal::CmSimpleOfflineConfigurationHelper offlineConfigurations;
-    CmBankManager banks{mainLock};
+    CmBankManager banks{mainLock, events};
     CmTableManager tables{mainLock};
     TableReservations reservations;
     CmStickerStore stickerStore{archiveMap, banks, events, bankWriteLocks};

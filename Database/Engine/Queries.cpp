@@ -73,7 +73,13 @@ SmTableConfiguration CmQueries::GetConfigurationOfTable(const std::string& name)
 
 std::vector<SmBankStatus> CmQueries::ListBankStatus() const {
     std::vector<SmBankStatus> banks = mContext.banks.GetBankStatusList();
+    const std::vector<CmDatabaseEvent> problems = mContext.events.GetProblems().GetAll();
     for (SmBankStatus& bank : banks) {
+        for (const CmDatabaseEvent& each : problems) {
+            if (each.GetBankDirectory() != bank.directory) continue;
+            bank.hasError |= each.GetSeverity() == SmSeverity::Error;
+            bank.problems.push_back(each.GetMessage());
+        }
         auto tables = mContext.waitingTables.GetTables(bank.directory, SmTableWait::ForDisk);
         tables.merge(mContext.waitingTables.GetTables(bank.directory, SmTableWait::Unreadable));
         for (const auto& each : tables) {

@@ -31,6 +31,9 @@ void CmStickerOperations::SetStickers(const CmStickerList& stickers) {
     try {
         const SmStickerSet before = mContext.archiveMap.GetStickerSet();
         mContext.archiveMap.SetStickers(stickers);
+        if (mContext.events.GetProblems().Has(SmEventId::WaitingForStickers))
+            mContext.events.PostEvent(
+                {SmEventId::WaitingForStickers, SmSeverity::Info, "A client has sent its stickers."});
         mContext.stickerStore.SaveStickers();
         if (stickers.empty()) return;
         // The client sends its stickers again after each start, so they are accepted even if no bank can store them.

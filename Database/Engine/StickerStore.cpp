@@ -123,6 +123,12 @@ void CmStickerStore::Note(const ImStorageBank& bank, const SmCopy& copy, SmEvent
         failedBefore = std::exchange(mCopies[&bank], copy).failed;
     }
     if (copy.failed && !failedBefore) mEvents.PostEvent(bank.CreateEvent(id, SmSeverity::Error, failure));
+    if (copy.failed || id != SmEventId::StoringStickersFailed) return;
+    // The second one is the problem that no bank could store them.
+    for (const NmFile::CmDirectory& each : {bank.GetDirectory(), NmFile::CmDirectory()})
+        if (mEvents.GetProblems().Has(id, each))
+            mEvents.PostEvent(
+                {id, SmSeverity::Info, "The stickers are stored in the bank '" + bank.GetPath() + "'.", each});
 }
 
 void CmStickerStore::ForgetBanks() {

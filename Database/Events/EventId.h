@@ -34,7 +34,6 @@ enum class SmEventId : std::uint32_t {
     MediaWithoutPackets = 1015,
 
     // Loading, repair and consistency of banks, tables and columns.
-    ReadingBankConfigurationFailed = 2001,
     HandlingColumnErrorBegun = 2007,
     HandlingColumnErrorFailed = 2008,
     HandlingColumnErrorSucceeded = 2009,
@@ -44,7 +43,6 @@ enum class SmEventId : std::uint32_t {
     ExpandingCommitSequenceFailed = 2013,
     ExpandingCommitSequenceSucceeded = 2014,
     RebuildingCacheFileBegun = 2015,
-    RebuildingCacheFileFailed = 2016,
     RebuildingCacheFileSucceeded = 2017,
     RepairingTableBegun = 2018,
     RepairingTableSkipped = 2019,

@@ -11,6 +11,7 @@ using NmThread::CmScopedCriticalSectionLock;
 void CmEventQueue::PostEvent(const CmDatabaseEvent& event) {
     TraceDatabaseEvent(this, event);
     const CmScopedCriticalSectionLock lock(mLock);
+    mProblems.Note(event);
     if (mHistoryLimit > 0) {
         mHistory.push_back(event);
         if (mHistory.size() > mHistoryLimit) mHistory.pop_front();
@@ -46,6 +47,7 @@ void CmEventQueue::AddListenerForAllEvents(ImEventListener* listener, SmListener
 void CmEventQueue::AddListenerForNewEvents(ImEventListener* listener, SmListenerOwnership ownership) {
     const CmScopedCriticalSectionLock lock(mLock);
     CheckNewListener(listener, NM_LOCATION);
+    for (const CmDatabaseEvent& event : mProblems.GetAll()) listener->OnEvent(event);
     mListeners.push_back({listener, ownership});
 }
 

@@ -28,12 +28,13 @@ public:
     CmEventQueue(ILogger& logger, std::uint64_t historyLimit) : mLogger(logger), mHistoryLimit(historyLimit) {}
 
     void PostEvent(const CmDatabaseEvent& event) override;
+    CmLastingProblems& GetProblems() override { return mProblems; }
     void LogInfo(const std::string& text) override { mLogger.LogInfo(text); }
     void LogError(const std::string& text) override { mLogger.LogError(text); }
     void LogFatal(const std::string& text) override { mLogger.LogFatal(text); }
 
     // Both throw NmError::CmIntegrityError for a listener that is null or already registered. The first one replays the
-    // history to the listener, oldest event first.
+    // history to the listener, oldest event first, and the second one the problems that exist.
     void AddListenerForAllEvents(ImEventListener* listener, SmListenerOwnership ownership);
     void AddListenerForNewEvents(ImEventListener* listener, SmListenerOwnership ownership);
     bool IsListenerRegistered(const ImEventListener* listener) const;
@@ -57,6 +58,7 @@ private:
 
     ILogger& mLogger;
     const std::uint64_t mHistoryLimit;
+    CmLastingProblems mProblems;
     mutable NmThread::CmCriticalSection mLock{"Database::EventQueue"};
     std::deque<CmDatabaseEvent> mHistory NM_GUARDED_BY(mLock);  // Oldest first.
     std::vector<SmEntry> mListeners NM_GUARDED_BY(mLock);

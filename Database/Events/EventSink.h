@@ -5,6 +5,7 @@
 #include <string>
 
 #include "Database/Events/DatabaseEvent.h"
+#include "Database/Events/LastingProblems.h"
 #include "Database/Events/Logger.h"
 #include "Primitives/Error/Error.h"
 
@@ -13,6 +14,8 @@ namespace NmDatabase {
 class ImEventSink : public ILogger {
 public:
     virtual void PostEvent(const CmDatabaseEvent& event) = 0;
+    // What the events have said so far.
+    virtual CmLastingProblems& GetProblems() = 0;
 };
 
 class ImEventListener {

@@ -69,6 +69,25 @@ TEST_F(Events, HistoryIsReplayedOnlyOnRequest) {
     EXPECT_THAT(mSecond.ids, ElementsAre(4));
 }
 
+TEST_F(Events, WhoeverBeginsToListenHearsOfTheProblemsThatExist) {
+    const auto post = [&](SmEventId id, SmSeverity severity, const std::string& bank = {}) {
+        mQueue.PostEvent({id, severity, "", bank});
+    };
+    using enum SmEventId;
+    post(ArchiveDestinationUnavailable, SmSeverity::Error, "/a");
+    post(ArchiveDestinationUnavailable, SmSeverity::Error, "/b");
+    post(BankNotWritable, SmSeverity::Error, "/c");
+    post(BankUnavailable, SmSeverity::Info, "/c");
+    post(BankUnavailable, SmSeverity::Error, "/d");
+    post(WaitingForStickers, SmSeverity::Warning);
+    post(DeletingTableFailed, SmSeverity::Error, "/a");  // It is repeated, but has no end.
+    post(ArchiveDestinationUnavailable, SmSeverity::Info, "/a");
+    post(BankAvailableAgain, SmSeverity::Info, "/c");
+    mQueue.GetProblems().ForgetBank(std::string("/d"));
+    mHandler.StartListening(10);
+    EXPECT_THAT(Drain(mHandler), ElementsAre(4017, 3012, 4304));
+}
+
 TEST_F(Events, ListenersMayFailOrRemoveOthersDuringDelivery) {
     mQueue.AddListenerForNewEvents(&mFirst, NotOwned);
     mQueue.AddListenerForNewEvents(&mSecond, NotOwned);

@@ -249,7 +249,7 @@ struct SmBankStatusResponse {
     enum SmStatus : std::uint64_t { Opening = 1, Reserved = 2, Available = 4, HasError = 8, AttemptEnded = 16 };
 
     SmIntegerResponse status{};
-    SmStringListResponse pathAndAlternateId{};
+    SmStringListResponse pathAndAlternateId{};  // Followed by its problems, if the request asks for them.
 
     static constexpr SmResponseId Id = SmResponseId::BankStatus;
     static constexpr SmLayout Layout{0, "bank status response!"};

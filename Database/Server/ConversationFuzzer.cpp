@@ -20,9 +20,12 @@ class CmNobody : public ImPeer, public ImEventSink {
     const SmConnectionDescription* Describe() override { return nullptr; }
     bool HasLeft() override { return true; }
     void PostEvent(const CmDatabaseEvent&) override {}
+    CmLastingProblems& GetProblems() override { return mProblems; }
     void LogInfo(const std::string&) override {}
     void LogError(const std::string&) override {}
     void LogFatal(const std::string&) override {}
+
+    CmLastingProblems mProblems;
 };
 
 class CmConfiner {

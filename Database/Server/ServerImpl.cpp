@@ -306,6 +306,7 @@ std::vector<CmServerImpl::SmStopStep> CmServerImpl::GetStopSteps(SmRun& run) {
 
 void CmServerImpl::ReturnToCreated() {
     mRun.reset();
+    mEvents.GetProblems().Clear();
     mLogger.Close();
     mRepairInfo.ClearStopRequest();
     mRepairInfo.ClearProgress();

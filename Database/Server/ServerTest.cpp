@@ -117,12 +117,10 @@ TEST_F(CmServerTest, LogsItsStepsAndStartsAgain) {
 }
 
 TEST_F(CmServerTest, StartsAfterAFailedStart) {
-    for (const char* const bad : {"<banks><bank><path>/proc/none</path></bank></banks>",
-                                  "<thread_pools><high_priority_archive_thread_pool_size>-1"
-                                  "</high_priority_archive_thread_pool_size></thread_pools>"}) {
-        EXPECT_EQ(CodeOf<CmServerError>([&] { Start(bad); }), CmServerError::Start) << bad;
-        EXPECT_THROW(server.Connect(), CmServerError);
-    }
+    const char* const bad =
+        "<thread_pools><high_priority_archive_thread_pool_size>-1</high_priority_archive_thread_pool_size></thread_pools>";
+    EXPECT_EQ(CodeOf<CmServerError>([&] { Start(bad); }), CmServerError::Start);
+    EXPECT_THROW(server.Connect(), CmServerError);
     Start();
     EXPECT_EQ(server.Connect()->ListBanks().size(), 1U);
     ExpectLogInOrder({"Error starting server", "Thread pool size must be greater than zero", "Started server"});

@@ -18,7 +18,6 @@
 #include "Database/Events/EventHandler.h"
 #include "Database/Server/Server.h"
 #include "Database/Server/SocketClientForTests.h"
-#include "Database/SocketServer/RefusalSeries.h"
 #include "Database/SocketServer/SocketServer.h"
 #include "Primitives/Process/Process.h"
 #include "Primitives/Socket/ServerPeersForTests.h"
@@ -74,6 +73,7 @@ struct CmImpatientPort : ImSessionFactory, ImEventSink {
     std::unique_ptr<ImDirectRequestHandler> CreateSession() override { return session->Clone(); }
     bool IsStopping() const override { return false; }
     void PostEvent(const CmDatabaseEvent& event) override { events.PostEvent(event); }
+    CmLastingProblems& GetProblems() override { return events.GetProblems(); }
     void LogInfo(const std::string&) override {}
     void LogError(const std::string&) override {}
     void LogFatal(const std::string&) override {}
@@ -247,7 +247,8 @@ TEST_F(CmSocketTest, RefusesABankThatAnotherServerOwns) {
         CmServer second;
         try {
             second.Start("<database_server>" + attempt.sections + "</database_server>", SmMaintenance::With);
-            ADD_FAILURE();
+            EXPECT_THAT(second.Connect()->ListBankStatus().at(0).problems, ElementsAre(HasSubstr(attempt.message)));
+            second.Stop();
         } catch (const CmServerError& error) {
             EXPECT_THAT(error.GetDescription(), HasSubstr(attempt.message));
         }
@@ -421,32 +422,6 @@ TEST_F(CmSocketTest, RefusesEveryOtherRequestBeforeItsBodyUnlessAuthenticated) {
     }
     EXPECT_EQ(refused, 77);
     events.StopListening();
-}
-
-TEST(RefusalSeries, ReportsTheFirstRefusalAndCountsTheOthers) {
-    CmManualClock clock;
-    CmRefusalSeries refusals(CmTimeSpan::FromMinutes(1));
-    const auto add = [&](const std::string& reason, const std::string& address) {
-        return refusals.Add(SmEventId::AuthenticationFailed, reason, address);
-    };
-    for (const char* address : {"a", "b"}) EXPECT_TRUE(add("wrong", address));
-    EXPECT_TRUE(add("no tokens", "a"));
-    for (int i = 0; i < 100; ++i) {
-        EXPECT_FALSE(add("wrong", "a"));
-        EXPECT_TRUE(refusals.TakeEnded().empty());
-        clock.Advance(CmTimeSpan::FromSeconds(30));
-        if (i != 50) continue;
-        EXPECT_TRUE(add("wrong", "b")) << "it was quiet for long enough";
-    }
-    clock.Advance(CmTimeSpan::FromMinutes(2));
-    const auto ended = refusals.TakeEnded();
-    ASSERT_EQ(ended.size(), 1u);
-    EXPECT_EQ(ended.front().address, "a");
-    EXPECT_EQ(ended.front().count, 100u);
-
-    int reported = 0;
-    for (int i = 0; i < 10000; ++i) reported += add("wrong", std::to_string(i));
-    EXPECT_LT(reported, 200) << "addresses cost nothing";
 }
 
 TEST_F(CmSocketTest, WithoutTokensOnlyTheAnonymousMethodSucceeds) {

@@ -82,7 +82,7 @@ SmFilesystemDiskUsageListResponse ToResponse(const std::list<SmFilesystemDiskUsa
     return response;
 }
 
-SmBankStatusListResponse ToResponse(const std::vector<SmBankStatus>& banks) {
+SmBankStatusListResponse ToResponse(const std::vector<SmBankStatus>& banks, SmProblems problems) {
     SmBankStatusListResponse response;
     for (const SmBankStatus& each : banks) {
         std::uint64_t status = 0;
@@ -91,8 +91,10 @@ SmBankStatusListResponse ToResponse(const std::vector<SmBankStatus>& banks) {
         if (each.available) status |= SmBankStatusResponse::Available;
         if (each.hasError) status |= SmBankStatusResponse::HasError;
         if (each.attemptEnded) status |= SmBankStatusResponse::AttemptEnded;
-        response.elements.push_back(
-            SmBankStatusResponse{{status}, ToStringList(each.directory.GetPath() + '\n' + each.alternateId)});
+        SmStringListResponse texts = ToStringList(std::vector{each.directory.GetPath(), each.alternateId});
+        if (problems == SmProblems::Include)
+            for (const std::string& problem : each.problems) texts.Add(problem);
+        response.elements.push_back(SmBankStatusResponse{{status}, std::move(texts)});
     }
     return response;
 }

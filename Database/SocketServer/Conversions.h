@@ -36,7 +36,9 @@ SmStringListResponse ToStringList(const std::string& string);
 SmEventResponse ToResponse(const CmDatabaseEvent& event);
 SmBankInfoListResponse ToResponse(const std::list<SmTableDiskUsage>& usages);
 SmFilesystemDiskUsageListResponse ToResponse(const std::list<SmFilesystemDiskUsage>& usages);
-SmBankStatusListResponse ToResponse(const std::vector<SmBankStatus>& banks);
+// Existing clients expect exactly two strings for each bank.
+enum class SmProblems { LeaveOut, Include };
+SmBankStatusListResponse ToResponse(const std::vector<SmBankStatus>& banks, SmProblems problems);
 SmStringListListResponse ToResponse(const CmDataFiles& files);
 
 }  // namespace NmDatabase::NmConversions

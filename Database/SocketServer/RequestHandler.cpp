@@ -296,7 +296,9 @@ constexpr SmRow Rows[] = {
     Row(Id::OpenSticker, 76, [](S& s, SmOpenStickerRequest& r) { OpenSticker(s, r); }),
     Row(Id::DeleteSticker, 77, [](S& s, SmDeleteStickerRequest& r) { s.DeleteSticker(r.table, r.sticker); }),
     Row(Id::TableHasData, 82, [](S& s, SmInfoRequest& r) { return Integer(s.TableHasData(r.text)); }),
-    Row(Id::ListBankStatus, 83, [](S& s, SmInfoRequest&) { return ToResponse(s.ListBankStatus()); }),
+    Row(Id::ListBankStatus, 83, [](S& s, SmInfoRequest& r) {
+        return ToResponse(s.ListBankStatus(), r.value == 1 ? SmProblems::Include : SmProblems::LeaveOut);
+    }),
     Row(Id::BankHasData, 71, [](S& s, SmInfoRequest& r) { return Integer(s.BankHasData(r.text)); }),
     Row(Id::GetAuthenticationMethods, NoCode, [](S&, SmInfoRequest&) { return Integer(0); }),
     Row(Id::GetColumnTypeByIdOfTableReadCursor, 35, [](S& s, SmCursorInfoRequest& r) {

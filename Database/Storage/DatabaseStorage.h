@@ -70,12 +70,14 @@ public:
     static bool IsDirectoryWritable(const CmDirectory& directory);
     // Creates the directory and removes it again; parents that it creates remain. Returns false if it already exists.
     static bool CanCreateDirectory(const CmDirectory& directory);
-    // Returns true if the directory can be written or at least listed, or if only a lack of descriptors or memory kept
-    // this process from trying.
+    // Returns true if the directory can be written, or if it can at least be listed and its disk works, or if only a
+    // lack of descriptors or memory kept this process from trying.
     static bool CheckBankAccess(const CmDirectory& directory);
     // Returns true if the file system refuses every change, as it does when it is mounted read-only or after the disk
     // has failed. Any other obstacle does not count.
     static bool IsOnReadOnlyDisk(const CmDirectory& directory);
+    // Returns true if the error says that the disk has dropped out.
+    static bool IsDiskLost(const NmError::CmError& error);
     // Calls CanOpenForWrite for each name. A missing directory is created for the check and removed again.
     static void CheckFilesWritable(const CmDirectory& directory, const std::vector<std::string>& names);
 

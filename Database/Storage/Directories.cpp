@@ -1,6 +1,7 @@
 // The functions of CmDatabaseStorage that probe, list, create, move, copy and remove directories.
 #include <algorithm>
 #include <cerrno>
+#include <initializer_list>
 
 #include "Database/Errors/DatabaseError.h"
 #include "Database/Storage/DatabaseStorage.h"
@@ -28,13 +29,13 @@ struct SmListing {
     std::list<CmDirectory> subdirectories;
 };
 
-// Returns true if the process or the system has run out of descriptors or memory, which says nothing about a disk.
-bool IsShortage(const CmError& error) {
+bool HasCode(const CmError& error, std::initializer_list<std::uint32_t> codes) {
     const auto* const cause = NmError::FindCause<NmError::CmSystemError>(error);
-    if (cause == nullptr) return false;
-    const std::uint32_t code = cause->GetErrorCode();
-    return code == EMFILE || code == ENFILE || code == ENOMEM;
+    return cause != nullptr && std::ranges::find(codes, cause->GetErrorCode()) != codes.end();
 }
+
+// Returns true if the process or the system has run out of descriptors or memory, which says nothing about a disk.
+bool IsShortage(const CmError& error) { return HasCode(error, {EMFILE, ENFILE, ENOMEM}); }
 
 void WriteProbe(const CmDirectory& directory) {
     const CmFile probe(directory.GetPath(), BankProbeFileName);
@@ -90,17 +91,22 @@ bool CmDatabaseStorage::IsOnReadOnlyDisk(const CmDirectory& directory) {
         WriteProbe(directory);
         return false;
     } catch (const CmError& error) {
-        const auto* const cause = NmError::FindCause<NmError::CmSystemError>(error);
-        return cause != nullptr && cause->GetErrorCode() == EROFS;
+        return HasCode(error, {EROFS});
     }
+}
+
+bool CmDatabaseStorage::IsDiskLost(const CmError& error) {
+    return HasCode(error, {EIO, ENXIO, ENODEV, ENOTCONN, ESHUTDOWN, EUCLEAN});
 }
 
 bool CmDatabaseStorage::CheckBankAccess(const CmDirectory& directory) {
     try {
         WriteProbe(directory);
         return true;
-    } catch (const CmError&) {
-        // A read-only bank is accessible too.
+    } catch (const CmError& error) {
+        // A full or read-only bank is accessible too. A lost disk may still be listed, because the system has its
+        // folders in memory.
+        if (IsDiskLost(error)) return false;
     }
     try {
         const SmListing listing(directory);

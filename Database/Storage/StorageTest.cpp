@@ -243,6 +243,10 @@ TEST_F(StorageLayer, ProbesLeaveNothingBehindAndDestroyNothing) {
         const CmFaultyFiles full(1, CmFaultyFiles::SmFault::AllAfter, ENOSPC);
         EXPECT_NO_THROW(Storage::CheckFilesWritable(mFolder / "bank", {"a", "new"}));
     }
+    {
+        const CmFaultyFiles lost(1, CmFaultyFiles::SmFault::AllAfter, EIO);
+        EXPECT_FALSE(Storage::CheckBankAccess(mFolder / "bank")) << "The system may list it from memory.";
+    }
     const CmFaultyFiles readOnly(1, CmFaultyFiles::SmFault::AllAfter, EROFS);
     EXPECT_TRUE(Storage::CheckBankAccess(mFolder / "bank"));
     EXPECT_THROW(Storage::CheckFilesWritable(mFolder / "bank", {"a", "new"}), CmError);

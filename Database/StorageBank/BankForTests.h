@@ -25,9 +25,11 @@ namespace NmTesting {
 class CmRecordedEvents : public NmDatabase::ImEventSink {
 public:
     void PostEvent(const NmDatabase::CmDatabaseEvent& event) override {
+        mProblems.Note(event);
         const std::lock_guard lock(mLock);
         mEvents.push_back(event);
     }
+    NmDatabase::CmLastingProblems& GetProblems() override { return mProblems; }
     void LogInfo(const std::string&) override {}
     void LogError(const std::string&) override {}
     void LogFatal(const std::string&) override {}
@@ -44,6 +46,7 @@ public:
     }
 
 private:
+    NmDatabase::CmLastingProblems mProblems;
     std::mutex mLock;
     std::vector<NmDatabase::CmDatabaseEvent> mEvents;
 };

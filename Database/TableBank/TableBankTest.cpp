@@ -25,6 +25,7 @@ CmTimeSlice Slice(int begin, int end) { return {CmTimeStamp(begin), CmTimeStamp(
 class TableBank : public testing::Test, public ImEventSink {
 protected:
     void PostEvent(const CmDatabaseEvent& event) override { mEvents.push_back(event); }
+    CmLastingProblems& GetProblems() override { return mProblems; }
     void LogInfo(const std::string&) override {}
     void LogError(const std::string&) override {}
     void LogFatal(const std::string&) override {}
@@ -51,6 +52,7 @@ protected:
     const NmTesting::CmSkippedSyncs mSkippedSyncs{};
     const NmTesting::CmTemporaryFolder mFolder{};
     std::vector<CmDatabaseEvent> mEvents;
+    CmLastingProblems mProblems;
     const std::shared_ptr<SmSharedBankState> mBank =
         std::make_shared<SmSharedBankState>(mFolder.GetPath(), "bank", SmDisplayNames::On, true, *this);
     const std::unique_ptr<CmTableBank> mTable = Create("t");
