@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "Database/Events/EventHandler.h"
+#include "Database/Events/EventSeries.h"
 #include "Testing/Errors.h"
 #include "Testing/ManualClock.h"
 
@@ -12,6 +13,8 @@ namespace NmDatabase {
 namespace {
 
 using NmError::CmError;
+using NmTesting::CmManualClock;
+using NmTimeStamp::CmTimeSpan;
 using testing::ElementsAre;
 using CmIds = std::vector<std::uint32_t>;
 constexpr auto NotOwned = SmListenerOwnership::NotOwned;
@@ -186,6 +189,32 @@ TEST_F(Events, FailureMessagesHaveTheirFixedWording) {
     EXPECT_EQ(DescribeRequestFailure(SmEventId::BreakSequenceFailed, "", "S"),
               "Breaking sequence of table from S' failed!\n\n");
     EXPECT_EQ(DescribeRequestFailure(SmEventId::ClearBufferFailed), "");
+}
+
+TEST(EventSeries, ReportsTheFirstEventAndCountsTheOthers) {
+    CmManualClock clock;
+    CmEventSeries refusals({CmTimeSpan::FromMinutes(1), CmTimeSpan::FromMinutes(60), 100, "others", "anywhere"});
+    const auto add = [&](const std::string& reason, const std::string& address) {
+        return refusals.Add(SmEventId::AuthenticationFailed, reason, address);
+    };
+    for (const char* address : {"a", "b"}) EXPECT_TRUE(add("wrong", address));
+    EXPECT_TRUE(add("no tokens", "a"));
+    for (int i = 0; i < 100; ++i) {
+        EXPECT_FALSE(add("wrong", "a"));
+        EXPECT_TRUE(refusals.TakeEnded().empty());
+        clock.Advance(CmTimeSpan::FromSeconds(30));
+        if (i != 50) continue;
+        EXPECT_TRUE(add("wrong", "b")) << "it was quiet for long enough";
+    }
+    clock.Advance(CmTimeSpan::FromMinutes(2));
+    const auto ended = refusals.TakeEnded();
+    ASSERT_EQ(ended.size(), 1u);
+    EXPECT_EQ(ended.front().source, "a");
+    EXPECT_EQ(ended.front().count, 100u);
+
+    int reported = 0;
+    for (int i = 0; i < 10000; ++i) reported += add("wrong", std::to_string(i));
+    EXPECT_LT(reported, 200) << "addresses cost nothing";
 }
 
 }  // namespace

@@ -2,20 +2,21 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <exception>
 
+#include "Primitives/Error/Attempt.h"
 #include "Primitives/Thread/DebugLine.h"
 
+using NmError::Attempt;
+using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeSpan;
+
 namespace NmDatabase {
+namespace {
 
 // Warnings that a sound server causes too, for example when it creates a bank, are only for the log.
-bool CmEventLogger::IsProblem(const CmDatabaseEvent& event) {
+bool IsProblem(const CmDatabaseEvent& event) {
     switch (event.GetId()) {
-        case SmEventId::RecordIgnored: {
-            // Two recorders that write to one table by mistake lose a record each time they overtake each other.
-            const NmThread::CmScopedCriticalSectionLock lock(mSection);
-            return mTablesWithIgnoredRecords.insert(event.GetTableName()).second;
-        }
+        case SmEventId::RecordIgnored:
         case SmEventId::SettingIgnored:
         case SmEventId::SettingsWaitForBank:
         case SmEventId::LimitsWithoutSplit:
@@ -27,6 +28,30 @@ bool CmEventLogger::IsProblem(const CmDatabaseEvent& event) {
     }
 }
 
+// Cursors and times differ at each repetition, but the number in a quoted name tells one camera from another.
+std::string WithoutNumbers(const std::string& message) {
+    std::string text;
+    bool isQuoted = false;
+    for (const char each : message) {
+        if (each == '\'') isQuoted = !isQuoted;
+        if (isQuoted || each < '0' || each > '9')
+            text += each;
+        else if (!text.ends_with('#'))
+            text += '#';
+    }
+    return text;
+}
+
+}  // namespace
+
+// The period is longer than any between two attempts to open a bank.
+CmEventLogger::CmEventLogger()
+    : mErrors({.quiet = CmTimeSpan::FromMinutes(2),
+               .longest = CmTimeSpan::FromMinutes(-1),
+               .most = 10'000,
+               .otherReason = "Other errors",
+               .otherSource = ""}) {}
+
 void CmEventLogger::Open(const SmLoggingSettings& settings) {
     // Cutting a larger number to 32 bits could make it small, and the log would then delete files too early.
     const auto days = static_cast<std::uint32_t>(std::min<std::int64_t>(settings.daysToKeep, UINT32_MAX));
@@ -35,26 +60,59 @@ void CmEventLogger::Open(const SmLoggingSettings& settings) {
 }
 
 void CmEventLogger::Close() {
-    try {
-        if (mOpen.exchange(false)) mLog.Close();
-    } catch (const std::exception&) {
-        // There is nowhere left to report it.
+    {
+        const CmScopedCriticalSectionLock lock(mTimerLock);
+        Attempt([this] { Cancel(); });
+        mHasTimer = false;
     }
+    WriteEnds(mErrors.TakeAll());
+    // If that fails, there is nowhere left to report it.
+    if (mOpen.exchange(false)) Attempt([this] { mLog.Close(); });
 }
 
 void CmEventLogger::OnEvent(const CmDatabaseEvent& event) {
     if (event.GetSeverity() == SmSeverity::Internal) return;
+    // The event that ends a lasting problem would otherwise be the last word if the problem begins again.
+    const bool isRepeatable = event.GetSeverity() != SmSeverity::Info && !CmLastingProblems::IsAbout(event.GetId());
+    if (isRepeatable && !BeginsSeries(event.GetId(), event.GetMessage(),
+                                      event.GetBankDirectory().GetPath() + '\n' + event.GetTableName()))
+        return;
     Write(event.GetSeverityName(), event.GetMessage());
     if (IsProblem(event))
         NmThread::WriteDebugLine(std::string("Database ") + event.GetSeverityName() + ": " + event.GetMessage());
 }
 
+void CmEventLogger::LogError(const std::string& text) {
+    if (BeginsSeries({}, text, {})) Write("ERROR", text);
+}
+
+bool CmEventLogger::BeginsSeries(SmEventId id, const std::string& message, const std::string& source) {
+    if (mErrors.Add(id, WithoutNumbers(message), source)) return true;
+    if (mHasTimer.exchange(true)) return false;
+    const CmScopedCriticalSectionLock lock(mTimerLock);
+    if (!Attempt([this] { Start(CmTimeSpan::FromSeconds(30), nullptr); })) mHasTimer = false;
+    return false;
+}
+
+bool CmEventLogger::OnTimer(void*) {
+    WriteEnds(mErrors.TakeEnded());
+    mHasTimer = false;  // First, so that a repetition that comes now starts the timer again.
+    if (mErrors.IsEmpty()) return false;
+    mHasTimer = true;
+    return true;
+}
+
+void CmEventLogger::WriteEnds(const std::list<CmEventSeries::SmSeries>& ended) {
+    for (const CmEventSeries::SmSeries& each : ended)
+        Write("INFO", "It happened " + std::to_string(each.count) + " more times until " + each.latest.GetAsString() +
+                          ": " + each.reason.substr(0, each.reason.find('\n')));
+}
+
 void CmEventLogger::Write(const char* level, const std::string& text) {
-    try {
+    // A log that cannot be written must not stop the recording.
+    Attempt([&] {
         if (mOpen) mLog.AddLogEntry(level, text);
-    } catch (const std::exception&) {
-        // A log that cannot be written must not stop the recording.
-    }
+    });
 }
 
 }  // namespace NmDatabase

@@ -79,10 +79,10 @@ void CmSocketWorker::StartThread(NmSocket::CmStreamSocketConnection& connection,
 }
 
 void CmSocketWorker::OnRound() {
-    for (const CmRefusalSeries::SmSeries& each : mShared->refusals.TakeEnded())
+    for (const CmEventSeries::SmSeries& each : mShared->refusals.TakeEnded())
         mEvents.PostEvent(
             {each.id, SmSeverity::Info,
-             each.reason + ", " + std::to_string(each.count) + " more times (CLIENT : " + each.address + ")"});
+             each.reason + ", " + std::to_string(each.count) + " more times (CLIENT : " + each.source + ")"});
 }
 
 void CmSocketWorker::MakeRoom(int descriptor) {

@@ -22,8 +22,8 @@
 #include <optional>
 #include <string>
 
+#include "Database/Events/EventSeries.h"
 #include "Database/SocketServer/PendingLogins.h"
-#include "Database/SocketServer/RefusalSeries.h"
 #include "Database/SocketServer/SecureRequestHandler.h"
 #include "Database/SocketServer/SocketServer.h"
 #include "Primitives/Socket/ThreadSocketConnection.h"
@@ -86,13 +86,20 @@ private:
     // Shared by the workers of a server.
     struct SmShared {
         SmShared(const SmLogins& logins, const SmClientTimeouts& timeouts)
-            : logins(logins), timeouts(timeouts), refusals(timeouts.refusals) {}
+            : logins(logins),
+              timeouts(timeouts),
+              // An attacker may have countless addresses.
+              refusals({.quiet = timeouts.refusals,
+                        .longest = NmTimeStamp::CmTimeSpan::FromMinutes(60),
+                        .most = 100,
+                        .otherReason = "Clients were refused",
+                        .otherSource = "any address"}) {}
 
         const SmLogins logins;
         const SmClientTimeouts timeouts;
         CmPendingLogins pendingLogins;
         CmPendingLogins refused;  // Clients that are still being told.
-        CmRefusalSeries refusals;
+        CmEventSeries refusals;
         // Only the server's thread uses it. It falls while clients that do not log in use up the system's threads.
         std::size_t mostPendingLogins = MostPendingLogins;
         // What the process uses, estimated from the last count and the connections since then. Only the server's thread
