@@ -32,7 +32,15 @@ void CmServer::Start(const CmServerConfiguration& configuration, SmMaintenance m
 }
 
 void CmServer::Start(const std::string& configuration, SmMaintenance maintenance) {
-    Start(CmServerConfiguration::ReadConfiguration(configuration), maintenance);
+    const CmServerConfiguration settings = [&] {
+        try {
+            return CmServerConfiguration::ReadConfiguration(configuration);
+        } catch (const CmServerError& error) {
+            GetImpl()->LogRefusal(CmServerConfiguration::FindLogging(configuration), error);
+            throw;
+        }
+    }();
+    Start(settings, maintenance);
 }
 
 void CmServer::StartWithDefaults(SmMaintenance maintenance) { Start(CmServerConfiguration(), maintenance); }

@@ -3,6 +3,7 @@
 #include "Database/Formats/Xml/DomElement.h"
 #include "Database/Formats/Xml/ElementReader.h"
 #include "Database/Server/ServerError.h"
+#include "Primitives/Error/Attempt.h"
 
 using NmError::CmError;
 
@@ -76,6 +77,18 @@ CmServerConfiguration CmServerConfiguration::ReadConfiguration(const std::string
     } catch (...) {
         NM_THROW(CmServerError, Message, CmServerError::Configuration);
     }
+}
+
+SmLoggingSettings CmServerConfiguration::FindLogging(const std::string& document) {
+    SmLoggingSettings logging;
+    NmError::Attempt([&] {
+        NmXml::ReadSecretDocument(document, "Configuration Error detected", [&](const NmXml::CmDomElement& root) {
+            for (CmDomElement section = root.FirstChild(); section; section = section.NextSibling())
+                if (section.Name() == "logging") XMLReadLogging(section, logging);
+        });
+    });
+    if (logging.prefix.empty()) logging.path.clear();
+    return logging;
 }
 
 }  // namespace NmDatabase

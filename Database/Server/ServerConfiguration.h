@@ -15,6 +15,9 @@ class CmServerConfiguration {
 public:
     // Reads a "database_server" document. Every failure throws CmServerError with the code Configuration.
     static CmServerConfiguration ReadConfiguration(const std::string& document);
+    // For a document that cannot be read: finds its log, so that the reason gets there. The path is empty if that fails
+    // too. Never throws.
+    static SmLoggingSettings FindLogging(const std::string& document);
 
     SmLoggingSettings logging;
     SmTableDatabaseSettings tableDatabase;

@@ -121,12 +121,11 @@ void CmServerImpl::Start(const CmServerConfiguration& configuration, SmMaintenan
     mRun = std::make_unique<SmRun>(*this, configuration, maintenance, mEvents, mRepairInfo);
     SmRun& run = *mRun;
     const std::unique_ptr<CmError> failure = CatchFailure([&] {
-        SmLoggingSettings logging = configuration.logging;
-        logging.path = MakeAbsolutePath(logging.path);
-        if (!logging.path.empty()) mLogger.Open(logging);
+        OpenLog(configuration.logging);
         mLogger.LogInfo("Starting " + GetVersionText());
+        const SmLoggingSettings& logging = configuration.logging;
         if (!logging.path.empty() && configuration.performanceCounterMethod == FilePerformanceCounterMethod)
-            run.counters.emplace(NmFile::CmFile(logging.path, logging.prefix + ".prom"));
+            run.counters.emplace(NmFile::CmFile(MakeAbsolutePath(logging.path), logging.prefix + ".prom"));
         CmSocketServer::CheckPort(configuration.socket);
         OpenDatabase(run);
         StartWorkers(run);
@@ -136,7 +135,7 @@ void CmServerImpl::Start(const CmServerConfiguration& configuration, SmMaintenan
         mState = SmState::Stopping;
         mRepairInfo.RequestStop();
         RemoveEventListeners();
-        mLogger.LogInfo("Error starting server " + failure->GetDescription());
+        LogFailedStart(*failure);
         // The banks whose disks answer can be opened by the next start.
         mIsWaitingForDisk = run.database && run.database->IsOpeningBanks();
         if (mIsWaitingForDisk)
@@ -147,6 +146,23 @@ void CmServerImpl::Start(const CmServerConfiguration& configuration, SmMaintenan
     }
     mLogger.LogInfo("Started server " + GetVersionText());
     mState = SmState::Running;
+}
+
+void CmServerImpl::OpenLog(SmLoggingSettings settings) {
+    settings.path = MakeAbsolutePath(settings.path);
+    if (!settings.path.empty()) mLogger.Open(settings);
+}
+
+void CmServerImpl::LogFailedStart(const CmError& error) {
+    mLogger.LogInfo("Error starting server " + error.GetDescription());
+}
+
+void CmServerImpl::LogRefusal(const SmLoggingSettings& logging, const CmError& error) {
+    const CmScopedCriticalSectionLock lock(mSessionLock);
+    const bool isRunning = mState != SmState::Created;
+    if (!isRunning) CatchFailure([&] { OpenLog(logging); });
+    LogFailedStart(error);
+    if (!isRunning) mLogger.Close();
 }
 
 void CmServerImpl::FinishFailedStart() {

@@ -35,6 +35,8 @@ public:
     CmServerImpl& operator=(const CmServerImpl&) = delete;
 
     void Start(const CmServerConfiguration& configuration, SmMaintenance maintenance);
+    // Logs why a document cannot be read. Never throws.
+    void LogRefusal(const SmLoggingSettings& logging, const NmError::CmError& error);
     // Returns true if a start has failed whose end would wait for a disk that does not answer. Then call
     // FinishFailedStart on a thread that can wait, and start another object.
     bool IsWaitingForDisk() const { return mIsWaitingForDisk; }
@@ -57,6 +59,9 @@ private:
         std::function<void()> stop;
     };
 
+    // Does nothing if the path is empty.
+    void OpenLog(SmLoggingSettings settings);
+    void LogFailedStart(const NmError::CmError& error);
     void OpenDatabase(SmRun& run);
     void StartWorkers(SmRun& run);
     void RaiseFileHandlesLimit(std::uint32_t wanted);

@@ -14,6 +14,7 @@
 #include "Testing/ManualClock.h"
 #include "Testing/Program.h"
 #include "Testing/TemporaryFolder.h"
+#include "Testing/Text.h"
 
 namespace NmDatabase {
 namespace {
@@ -117,13 +118,35 @@ TEST_F(CmServerTest, LogsItsStepsAndStartsAgain) {
 }
 
 TEST_F(CmServerTest, StartsAfterAFailedStart) {
-    const char* const bad =
-        "<thread_pools><high_priority_archive_thread_pool_size>-1</high_priority_archive_thread_pool_size></thread_pools>";
-    EXPECT_EQ(CodeOf<CmServerError>([&] { Start(bad); }), CmServerError::Start);
-    EXPECT_THROW(server.Connect(), CmServerError);
+    const std::pair<const char*, CmServerError::SmCode> cases[] = {
+        {"<thread_pools><high_priority_archive_thread_pool_size>-1</high_priority_archive_thread_pool_size></thread_pools>",
+         CmServerError::Start},
+        {"<retention/>", CmServerError::Configuration}};
+    for (const auto& [bad, code] : cases) {
+        EXPECT_EQ(CodeOf<CmServerError>([&] { Start(bad); }), code) << bad;
+        EXPECT_THROW(server.Connect(), CmServerError);
+    }
     Start();
     EXPECT_EQ(server.Connect()->ListBanks().size(), 1U);
-    ExpectLogInOrder({"Error starting server", "Thread pool size must be greater than zero", "Started server"});
+    ExpectLogInOrder({"Error starting server", "Thread pool size must be greater than zero", "Error starting server",
+                      "Node 'retention' is not allowed", "Started server"});
+}
+
+TEST_F(CmServerTest, LogsAnErrorThatRepeatsItselfOnceForEachCamera) {
+    Start({}, SmMaintenance::Without);
+    const CmDirectConnection session = server.Connect();
+    const std::string cameras[] = {"Gate 1", "Gate 2"};
+    for (int i = 0; i < 20; ++i)
+        for (const std::string& camera : cameras)
+            EXPECT_THROW(session->OpenTable(SmCreateMode::Open, Table(camera)), CmClientTableError);
+    server.Disconnect(session);
+    server.Stop();
+    const std::string log = ReadLog();
+    for (const std::string& camera : cameras) {
+        const std::string message = "Opening / creating table '" + camera + "' failed!";
+        EXPECT_EQ(ReplaceAll(log, message, {}).size(), log.size() - 2 * message.size());
+        EXPECT_THAT(log, testing::ContainsRegex("It happened 19 more times until .*: " + message));
+    }
 }
 
 TEST_F(CmServerTest, StopEndsCallsThatWait) {
