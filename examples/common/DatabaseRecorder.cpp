@@ -429,7 +429,8 @@ void CmTableRecorder::Store(const std::vector<ImMediaData*>& packets) {
         if (packet.hasTime) WriteTime(header + StreamTime, packet.isVideo ? keyFrameTime : latest);
         if (packet.isVideo) WriteTime(header + PictureTime, latest);
         size += SubRecordOverhead + bytes.size();
-        if (HasMotion(*packets[i]) == hasMotion) continue;
+        const bool isKnown = packets[i]->GetProperty(PropertyKeys::HasMotion) != nullptr;  // Not of sound, for example.
+        if (!isKnown || HasMotion(*packets[i]) == hasMotion) continue;
         columns.U32(mMotionColumn);
         motion.Record(latest, latest, 0, 0, hasMotion = !hasMotion);
     }

@@ -9,6 +9,7 @@
 #include "Host.h"
 #include "Testing/ClipTimes.h"
 #include "Testing/DataItems.h"
+#include "Testing/PacketData.h"
 #include "Testing/TemporaryFolder.h"
 #include "Toolkits/Export/ExportsForTests.h"
 
@@ -17,22 +18,6 @@ namespace {
 using namespace NmExamples;
 using namespace NmTesting;
 using namespace NmToolkit;
-
-class CmPacketData final : public ImMediaData {
-public:
-    explicit CmPacketData(SmClipPacket packet) : mPacket(std::move(packet)) {}
-    std::int64_t GetBeginTimeStamp() const override { return mPacket.time; }
-    std::int64_t GetEndTimeStamp() const override { return mPacket.time; }
-    std::uint64_t GetDataSize() const override { return mPacket.bytes.size(); }
-    const std::uint8_t* GetDataPointer() const override { return mPacket.bytes.data(); }
-    const ImProperty* GetProperty(const std::string&) const override { return nullptr; }
-    ImData* Clone() const override { return new CmPacketData(*this); }
-    std::uint64_t GetMediaBodySize() const override { return mPacket.GetPayload().size(); }
-    const std::uint8_t* GetMediaBodyPointer() const override { return mPacket.GetPayload().data(); }
-
-private:
-    const SmClipPacket mPacket;
-};
 
 using CmPictures = std::vector<std::vector<std::uint8_t>>;
 
