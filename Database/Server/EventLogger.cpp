@@ -16,6 +16,7 @@ namespace {
 // Warnings that a sound server causes too, for example when it creates a bank, are only for the log.
 bool IsProblem(const CmDatabaseEvent& event) {
     switch (event.GetId()) {
+        case SmEventId::AuthenticationFailed:
         case SmEventId::RecordIgnored:
         case SmEventId::SettingIgnored:
         case SmEventId::SettingsWaitForBank:

@@ -7,6 +7,7 @@
 
 #include "MediaProcessing/DxSurface/DxSurface.h"
 #include "Primitives/Error/Error.h"
+#include "Primitives/Thread/DebugLine.h"
 
 namespace NmMediaProcessing {
 namespace {
@@ -80,6 +81,8 @@ bool CmGenericVideoDecoder::FeedData(const CmGenericByteData& packet, bool& inpu
     }
 
     mDecodedWithEffective = true;
+    mKeyFramesInVain = 0;
+    mIsReported = false;
     if (!step.surface) return false;
     Enqueue(step);
     // A block has only one key picture, so the rest of it is of no interest.
@@ -92,6 +95,18 @@ bool CmGenericVideoDecoder::FeedData(const CmGenericByteData& packet, bool& inpu
     return true;
 }
 
+void CmGenericVideoDecoder::WatchKeyFrame(const CmRawVideoByteDataAccess& packet) {
+    // A decoder may hold back several pictures that are all key frames.
+    constexpr int enough = 3;
+    constexpr auto longestDelay = NmTimeStamp::CmTimeSpan::FromSeconds(1);
+    if (mKeyFramesInVain++ == 0) mFirstInVain = packet.firstTimeStamp;
+    if (mKeyFramesInVain < enough || packet.firstTimeStamp < mFirstInVain + longestDelay) return;
+    mKeyFramesInVain = enough;
+    if (std::exchange(mIsReported, true)) return;
+    NmThread::WriteDebugLine("Video of codec " + std::to_string(packet.codec) +
+                             " cannot be decoded. See the codecs and the parameter sets in doc/packets.md.");
+}
+
 CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideoByteDataAccess& packet,
                                                                 const CmGenericByteData& bytes) {
     // Cleared until the call has succeeded, so that the packet after an error is not taken for a repeat.
@@ -100,6 +115,8 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideo
         NM_THROW(NmError::CmIntegrityError, "Invalid source data for decoding",
                  NmError::CmIntegrityErrorCode::OutOfRange);
     if (packet.IsKeyFrame()) mKeyTime = packet.keyTimeStamp;
+    if (packet.IsKeyFrame() && !repeated) WatchKeyFrame(packet);
+    mHasFailed = true;  // Until the decoder has taken the packet.
     // A time of 0 means that it is unknown.
     const bool isOrphan = mKeyTime != packet.keyTimeStamp && packet.keyTimeStamp != CmTimeStamp(0);
     if (isOrphan && !FindsKeyFrames()) return {.status = {.usedImplementation = mUsedImplementation}};
@@ -125,6 +142,7 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideo
     SmFrameInfo input = DescribeNextPicture(packet);
     input.frameTag = repeated ? mTracker.AddRepeat() : mTracker.Add(packet, mMasks.Add(packet, bytes.GetNotes()));
     SmStep step = DecodeWithFallback(packet, input);
+    mHasFailed = !step.succeeded;
     if (!step.succeeded) mMasks.NoteDamage();
     if (!step.succeeded && packet.IsKeyFrame()) DrainAll();  // Afterwards the decoder waits for the next key frame.
     if (!step.status.inputUntouched) ++mImageIndex;
@@ -239,6 +257,7 @@ void CmGenericVideoDecoder::DropRestOfPacket() {
 }
 
 void CmGenericVideoDecoder::Reset() {
+    if (!mHasFailed) mKeyFramesInVain = 0;  // The caller may have wanted no more pictures.
     mTracker.Reset();
     mQueue.clear();
     mKeyTime.reset();

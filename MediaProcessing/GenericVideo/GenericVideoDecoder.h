@@ -87,6 +87,8 @@ private:
     };
     enum class SmStart { Current, Configured };
 
+    // Writes a line to the debug file if the key frames give no pictures.
+    void WatchKeyFrame(const CmRawVideoByteDataAccess& packet);
     SmStep FeedPacket(const CmRawVideoByteDataAccess& packet, const CmGenericByteData& bytes);
     SmFrameInfo DescribeNextPicture(const CmRawVideoByteDataAccess& packet);
     SmStep DecodeWithFallback(const CmRawVideoByteDataAccess& packet, const SmFrameInfo& input);
@@ -120,6 +122,11 @@ private:
     SmDecoderImplementation mUsedImplementation = SmDecoderImplementation::None;
     bool mImplementationChanged = false;  // The configured one has changed since the decoder was made.
     bool mDecodedWithEffective = false;   // A picture has come out since the effective one was chosen.
+
+    // Since a picture came out.
+    int mKeyFramesInVain = 0;
+    NmTimeStamp::CmTimeStamp mFirstInVain;
+    bool mIsReported = false, mHasFailed = false;
 };
 
 }  // namespace NmMediaProcessing

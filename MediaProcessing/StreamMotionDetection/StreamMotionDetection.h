@@ -106,6 +106,9 @@ public:
     void ReplaceMasks(const CmSharedMaskGrid& mask);
     SmDecoderImplementation GetUsedImplementation() const { return mDecoder->GetUsedImplementation(); }
 
+    // Returns whether the decoder has been fed, but nothing is known about motion because no picture has come out.
+    bool IsBlind() const { return !mPreviousImage.IsValid() && mFramesSinceLastImage != 0; }
+
     // Each comparison queues a level grid if the parameters ask for one. This takes the oldest, or gives null.
     void PopMotionLevelGrid(std::unique_ptr<CmMotionLevelGrid>& grid);
 

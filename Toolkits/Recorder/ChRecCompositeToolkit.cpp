@@ -26,7 +26,8 @@ using NmThread::CmDeadline;
 constexpr std::int64_t NoLimit = -1;
 constexpr std::int64_t ReadTimeout = 35'000;
 constexpr char SourceFault[] = "SourceFault";
-constexpr int ItemsBeforeComplaint = 25;  // Some sources mark only their key frames, or only the video beside sound.
+// Some sources mark only their key frames, or only the video beside sound.
+constexpr int ItemsBeforeComplaint = 25, ItemsBetweenProperties = 1000;
 constexpr auto RetryPause = NmTimeStamp::CmTimeSpan::FromSeconds(5);
 
 SmRecordingRules ReadRules(const CmNode& element) {
@@ -207,14 +208,15 @@ void CmChRecCompositeToolkit::LogChanges(const SmItemReceipt& receipt, SmLoggedS
 // A fork or a pipe may grant a property that no item has, so the items decide.
 void CmChRecCompositeToolkit::CheckMotionProperty(const SmItemReceipt& receipt, SmLoggedState& logged) {
     const bool isMedia = receipt.kind == SmItemReceipt::SmKind::Video || receipt.kind == SmItemReceipt::SmKind::Audio;
-    if (mRules.mode != SmRecordingMode::OnMotion || !isMedia || logged.itemsWithoutProperty < 0) return;
+    if (mRules.mode != SmRecordingMode::OnMotion || !isMedia) return;
+    int& count = logged.itemsWithoutProperty;
     if (receipt.isMotionKnown) {
-        logged.itemsWithoutProperty = -1;
-        mFaults.Clear("NoMotionProperty");
-    } else if (++logged.itemsWithoutProperty == ItemsBeforeComplaint) {
+        if (std::exchange(count, -ItemsBetweenProperties) != -ItemsBetweenProperties) mFaults.Clear("NoMotionProperty");
+    } else if (count < ItemsBeforeComplaint && ++count == ItemsBeforeComplaint) {
         mFaults.Report("NoMotionProperty", "Nothing is recorded",
                        "The source does not deliver the property Has_Motion, which <on_has_motion> needs. For video, "
-                       "the stage <stream_motion_detection> adds it. Record sound with <on_always>");
+                       "the stage <stream_motion_detection> adds it if it can decode the video. Record sound with "
+                       "<on_always>");
     }
 }
 

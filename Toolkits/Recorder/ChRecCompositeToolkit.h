@@ -40,7 +40,7 @@ private:
     struct SmLoggedState {
         bool isConnected = false;
         bool hasMotion = false;
-        int itemsWithoutProperty = 0;  // Counts media items until one has the property Has_Motion.
+        int itemsWithoutProperty = 0;  // Rises with each media item. One with Has_Motion makes it negative.
     };
 
     void ReadConfiguration(const boost::shared_ptr<NmXerces::CmXmlNodeWrapper>& configuration);

@@ -3,12 +3,15 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <iostream>
 #include <thread>
 
 #include "DatabaseRecorder.h"
 #include "Host.h"
+#include "Testing/ClipTimes.h"
+#include "Testing/PacketData.h"
 #include "Testing/TemporaryFolder.h"
 
 namespace {
@@ -86,13 +89,30 @@ void ReadTooLate(const std::string&) {
     GetLiveData(branch, Timeout);
 }
 
+// Decodes one key frame a second, without parameter sets.
+void ReceiveUndecodableVideo(const std::string&) {
+    const CmRegistration pipe("pipe", Describe("source", "zfork", "<pipe/>"));
+    const CmToolkit<ImSinkToolkit> sink(Describe("source", "zfork", "<get_sink>" + pipe.Refer() + "</get_sink>"));
+    const CmToolkit<ImLiveSourceToolkit> decoder(DescribeChain("video_decoder", "", DescribeBranch(pipe)));
+    sink->Connect(Timeout);
+    decoder->ConnectSimple(Timeout);
+    decoder->StartLiveStream({});
+    const std::uint8_t picture[] = {0, 0, 0, 1, 0x65, 0x88, 0x84, 0x21};
+    for (int i = 0; i < 100; i += 25) {
+        const NmTesting::CmPacketData packet(NmTesting::MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, picture,
+                                                                        NmTesting::TimeOf(i), NmTesting::TimeOf(i)));
+        sink->PutData(&packet);
+        GetLiveData(decoder, /*timeout=*/10);
+    }
+}
+
 // The renderer and the audio toolkit tell the host only that a source has failed.
-CmHost Watch(const std::string& source) {
+CmHost Watch(const std::string& source, int windowSize = 64) {
     return [=](const std::string&) {
         static const CmToolkit<ImRendererToolkit> renderer(
             "<toolkit type='renderer'><provider>vr</provider></toolkit>");
         auto window = std::make_shared<ImRendererToolkit::SmImageRenderingParameters>();
-        window->windowWidth = window->windowHeight = 64;
+        window->windowWidth = window->windowHeight = windowSize;
         renderer->Start();
         const std::vector<int> ids = renderer->AddSources({{source, window}});
         renderer->ConnectSources({ids.begin(), ids.end()});
@@ -107,11 +127,12 @@ CmHost Hear(const std::string& source) {
 }
 
 // The bank is FOLDER/bank.
-std::string DescribeServer(const std::string& folder, std::uint16_t port, const std::string& bankSettings = "") {
+std::string DescribeServer(const std::string& folder, std::uint16_t port, const std::string& bankSettings = "",
+                           const std::string& socketSettings = "") {
     return Describe("source", "qvks",
                     "<database_server><banks><bank><path>" + folder + "/bank</path>" + bankSettings +
-                        "</bank></banks><socket_communication><port_number>" + std::to_string(port) +
-                        "</port_number></socket_communication></database_server>");
+                        "</bank></banks><socket_communication><port_number>" + std::to_string(port) + "</port_number>" +
+                        socketSettings + "</socket_communication></database_server>");
 }
 
 void RecordTwiceIntoOneTable(const std::string& folder) {
@@ -126,6 +147,17 @@ void RecordTwiceIntoOneTable(const std::string& folder) {
     const DataPtr early = GetLiveData(camera, Timeout), late = GetLiveData(camera, Timeout);
     first.Add({dynamic_cast<ImMediaData*>(late.get())});
     second.Add({dynamic_cast<ImMediaData*>(early.get())});
+}
+
+void LogInWithATokenFileThatOthersCanRead(const std::string& folder) {
+    const std::string tokens = folder + "/tokens";
+    NmTesting::WriteText(tokens, std::string(64, '0'));
+    std::filesystem::permissions(tokens, std::filesystem::perms(0644));
+    setenv("OSTRAKIT_DATABASE_TOKENS", tokens.c_str(), 1);
+    const auto port = FindFreePort();
+    const CmToolkit<> server(
+        DescribeServer(folder, port, "", "<authentication><token><enable>true</enable></token></authentication>"));
+    CmDatabaseConnection(port, "token");
 }
 
 // Starts a server and sends it a database document.
@@ -224,6 +256,9 @@ INSTANTIATE_TEST_SUITE_P(
                   "Channel recorder: What the source delivers cannot be recorded"},
         SmMistake{"PipeIsReadTooLate", ReadTooLate, "<max_queue_length>"},
         SmMistake{"WatchedStage", Watch(DescribeChain("vidoe_decoder")), "Renderer, source 1: "},
+        SmMistake{"WindowWithoutASize", Watch(Camera, 0), "has no size"},
+        SmMistake{"VideoWithoutParameterSets", ReceiveUndecodableVideo, "cannot be decoded"},
+        SmMistake{"TokenFileForEverybody", LogInWithATokenFileThatOthersCanRead, "is ignored"},
         SmMistake{"WatchedPicturesAreDecoded", Watch(DescribeChain("video_decoder")), "must deliver coded video"},
         SmMistake{"HeardStage", Hear(DescribeChain("audoi_decoder")), "audoi_decoder"},
         SmMistake{"RecordingOnMotionWithoutDetection",

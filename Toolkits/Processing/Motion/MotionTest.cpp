@@ -83,6 +83,16 @@ TEST(MotionDetection, KeepsItsStateOverUpdatesUntilTheFirstComparisonAndSurvives
     EXPECT_EQ(Feed(camera, chain, 20, 35), "##########.....");
 }
 
+TEST(MotionDetection, KnowsNothingOfVideoThatCannotBeDecoded) {
+    CmSourceScript camera;
+    CmTestChain chain(camera, Nest({Detection}));
+    chain.Connect({PropertyKeys::HasMotion}).Start();
+    const std::uint8_t payload[] = {0, 0, 1, 0x0D, 1, 2, 3};
+    camera.PushLive(MakeVideoPacket(SmVideoCodec::VC1, payload, TimeOf(0), TimeOf(0)));
+    EXPECT_EQ(chain.Pull()->GetProperty(PropertyKeys::HasMotion), nullptr);
+    EXPECT_EQ(Feed(camera, chain, 5, 15), ".....#####");
+}
+
 TEST(MotionDetection, FindsNoMotionInDamage) {
     for (const std::uint32_t codec :
          {SmVideoCodec::JPEG, SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4}) {

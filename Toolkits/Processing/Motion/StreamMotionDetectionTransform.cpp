@@ -161,6 +161,8 @@ std::uint32_t CmStreamMotionDetectionTransform::Pull(CmDataPtr& item, CmLiveTime
 }
 
 void CmStreamMotionDetectionTransform::AddMotionProperties(CmPropertySet& properties) const {
+    // A recorder that waits for motion must not take video that cannot be decoded for still.
+    if (mDetection->IsBlind() && !mMotion.hasMotion) return;
     if (Delivers(HasMotion)) properties.SetProperty(HasMotion, new CmBooleanProperty(mMotion.hasMotion));
     if (Delivers(MotionLevel)) properties.SetProperty(MotionLevel, new CmDoubleProperty(mMotion.level));
 }

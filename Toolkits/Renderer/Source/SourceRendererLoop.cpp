@@ -224,6 +224,7 @@ void CmSourceRenderer::ReportFailure() {
 void CmSourceRenderer::Connect() {
     // A disconnect discards waiting commands, which may have included a new window size.
     mWindow = GetWindowSize(GetRequestedSettings().parameters);
+    if (mWindow.width == 0 || mWindow.height == 0) mFailures.Report("Its window has no size, so it is not connected.");
     mReconnectDelay = 0;
     if (const auto mode = mMode) mode->Leave();
     ChangeState(State::Connecting);
