@@ -267,6 +267,7 @@ private:
     std::vector<std::uint8_t> mHeaders;  // Headers that came without a picture, to be sent with the next one.
     std::optional<SmStreamFormat> mFormat;
     Id mLatestKey = 0;  // The packet that began the current group.
+    Id mNextLeading = 0;
     CmPictureDamage mDamage;
     bool mStarted = false;       // A key picture has been sent.
     bool mKeyAnnounced = false;  // A unit had the key flag but no picture, and no picture has come since.
@@ -573,7 +574,11 @@ void CmLibavEngine::DropUnitsWithoutFrame() {
     constexpr std::size_t mostInFlight = 128;
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     while (!mSent.empty()) {
-        if (UsesFrameThreads() && mSent.size() < mostInFlight && std::ranges::none_of(mSent, &SmSent::hasFrame)) break;
+        // A leading picture right behind the first key picture refers to missing ones, so it never gets a frame.
+        const bool isLeading = mSent.front().ifLost.loss == SmLoss::Leading && mSent.front().id == mNextLeading;
+        const bool mayGetFrame = UsesFrameThreads() && mSent.size() < mostInFlight && !isLeading;
+        if (mayGetFrame && std::ranges::none_of(mSent, &SmSent::hasFrame)) break;
+        mNextLeading = isLeading || mSent.front().id == mLatestKey ? mSent.front().id + 1 : 0;
         const SmSent& sent = mSent.front();
         if (!sent.hasFrame) {
             mTimes.Drop(sent.id, sent.ifLost.loss);

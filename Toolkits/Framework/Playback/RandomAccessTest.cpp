@@ -164,6 +164,27 @@ TEST(RandomAccess, ARecordingThatBeginsWithAnOpenGroupShowsItsKeyPictureFirst) {
                            {inOrder.images.at(0)});
 }
 
+// The last group has only a key picture and one that is shown before it.
+TEST(RandomAccess, TheLastPictureOfAnOpenGroupKeepsItsTimeWithSeveralThreads) {
+    const CmClip clip = StampInCodingOrder(
+        MakeVideoClip({.codec = Codec::MPEG4, .pictures = 48, .groupLength = 12, .bPictures = 2}), Codec::MPEG4);
+    ASSERT_TRUE(clip[46].keyFrame);
+    NmTesting::CmSourceScript script;
+    script.AddRecords(clip);
+    const auto source = script.CreateSource();
+    source->ConnectSimple(60'000);
+    CmCountingAccess access(*source);
+    CmRecorder inOrder;
+    inOrder.DecodeAll(clip);
+    for (const std::size_t last : {46, 47}) {
+        CmRandomAccessVideoDecoder decoder;
+        decoder.SetConfiguration({.numberOfThreads = 2});
+        decoder.SetDataAccess(&access);
+        ExpectSamePictures({decoder.GetImage(CmTimeStamp(TimeOfPicture(last)), TimeMatch::Exact)},
+                           {inOrder.images.at(last)});
+    }
+}
+
 // A group whose key frame is lost cannot be decoded. Each of its pictures is asked for in turn when somebody steps over
 // them, which must not decode the neighbouring groups again and again.
 TEST(RandomAccess, ALostKeyFrameCostsItsGroupOnce) {
