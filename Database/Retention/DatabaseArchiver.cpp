@@ -210,7 +210,9 @@ void CmDatabaseArchiver::CheckDestination(const SmBank& bank) {
 void CmDatabaseArchiver::ReportProblem(SmEventId id, const std::string& subject, const ImStorageBank& bank, bool exists,
                                        const std::string& begun, const std::string& ended) {
     const std::pair problem(id, subject);
-    const bool changed = exists ? mProblems.insert(problem).second : mProblems.erase(problem) != 0;
+    // When a bank goes out of use, its problems are forgotten there.
+    const bool isForgotten = exists && !mServices.events.GetProblems().Has(id, bank.GetDirectory());
+    const bool changed = exists ? mProblems.insert(problem).second || isForgotten : mProblems.erase(problem) != 0;
     if (changed)
         mServices.events.PostEvent(
             bank.CreateEvent(id, exists ? SmSeverity::Error : SmSeverity::Info, exists ? begun : ended));

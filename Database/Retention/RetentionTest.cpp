@@ -250,6 +250,10 @@ TEST_F(CmRetention, ReportsOnceWhatItCannotDoAndOnceThatItIsOver) {
                                                 Pair(SmEventId::ArchiveDestinationUnavailable, SmSeverity::Error)));
     Tick(5);
     EXPECT_THAT(takeIds(), IsEmpty());
+    mEvents.GetProblems().ForgetBank(mBanks[0]->GetDirectory());
+    Tick(5);
+    EXPECT_THAT(takeIds(), UnorderedElementsAre(Pair(SmEventId::ArchiveDestinationUnavailable, SmSeverity::Error)))
+        << "The bank was out of use, and its problem is still there.";
     Configure(0, 0, "/there");
     Tick(30);
     EXPECT_THAT(takeIds(), UnorderedElementsAre(Pair(SmEventId::NothingToDelete, SmSeverity::Info),
