@@ -114,6 +114,31 @@ void SetServerClockAhead(CmSite& site) {
         site.now = right;
     }
     for (SmExpectedRecord& record : camera.expected.records) record.arrival = std::min(record.arrival, right);
+    camera.expected.wasServerWrong = true;
+    site.Note(camera.name);
+}
+
+// It is corrected within hours. The cameras' clocks are right, or as wrong as before.
+void SetServerClockBehind(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    const CmTimeStamp right = site.now;
+    const std::size_t first = camera.expected.records.size();
+    site.now = right - CmTimeSpan::FromDays(2 + site.Draw(30));
+    if (site.Draw(2) == 0) site.RestartServer();
+    CmTimeStamp begin = right + camera.clockError;
+    for (int i = 0; i < 3; ++i) {
+        const CmTimeStamp end = begin + CmTimeSpan::FromMinutes(1);
+        Record(site, camera, {std::exchange(begin, end), end});
+        if (site.Draw(2) == 0) CloseRecorder(site, camera);
+        site.Ask([&] {
+            if (site.Draw(2) == 0 && Exists(site, camera.name)) site.database.Split(camera.name);
+            site.database->CheckDiskUsage();
+            site.database.RunTasks();
+        });
+    }
+    site.now = right;
+    camera.expected.wasServerWrong = true;
+    for (std::size_t i = first; i < camera.expected.records.size(); ++i) camera.expected.records[i].arrival = right;
     site.Note(camera.name);
 }
 
@@ -259,6 +284,7 @@ std::vector<SmEvent> GetCameraEvents() {
         {"A camera falls silent", 1, FallSilent},
         {"A camera's clock is set", 3, SetClock},
         {"The server's clock is ahead for a moment", 1, SetServerClockAhead},
+        {"The server's clock is behind for a while", 1, SetServerClockBehind},
         {"A camera is deleted with its recordings", 1, DeleteCamera},
         {"A sticker is added", 3, AddSticker},
         {"A sticker is removed", 2, RemoveSticker},

@@ -69,6 +69,49 @@ void SilenceDisk(CmSite& site) {
     if (faults.HasWaitedInVain()) throw std::runtime_error("Cameras on other disks have waited for the silent disk");
 }
 
+// --- Disks that are full ---
+
+// Whatever is older may be deleted then.
+void RecordNewestPictures(CmSite& site) {
+    for (SmCamera& camera : site.cameras) {
+        for (SmExpectedRecord& record : camera.expected.records)
+            if (record.fate == SmFate::Kept && !camera.expected.IsLocked(record.time)) record.fate = SmFate::Unknown;
+        if (camera.isIdle || site.hour < camera.silentUntil) continue;
+        for (int i = 0; i < 3; ++i) {
+            const CmTimeStamp begin = site.now + camera.clockError + CmTimeSpan::FromMinutes(i);
+            CloseRecorder(site, camera);
+            site.Ask([&] { OpenRecorder(site, camera); });
+            if (!camera.recorder) break;
+            SendPicture(
+                site, camera,
+                {begin, begin + CmTimeSpan::FromSeconds(59)}, [&]() -> auto& { return *camera.recorder; });
+        }
+    }
+}
+
+// The archive disk is always full, and shares it with the cameras here. Then another program takes all the space. The
+// newest pictures of each camera must survive that, although its recorder begins again and again.
+void FillDisksForAWhile(CmSite& site) {
+    if (!site.AreDisksWell() || site.disks.power || site.database.configuration.forceDeleteLimit == 0) return;
+    RecordNewestPictures(site);
+    NmTesting::CmSmallDisk disk(site.database.folder.GetPath(), std::uint64_t{1} << 40);
+    disk.Fill(site.database.configuration.forceDeleteLimit);
+    site.database.events.Take();
+    const bool isDone = site.Ask([&] {
+        site.database->Public_TriggerArchivingOfBank(site.GetPath(site.disks.all[2]));
+        site.database.RunTasks();
+    });
+    for (const CmDatabaseEvent& event : site.database.events.Take())
+        if (isDone && event.GetId() == SmEventId::ArchivingTableFailed)
+            throw std::runtime_error("On a full disk: " + event.GetMessage());
+    disk.Fill(0);
+    for (int tick = 0; tick < 3; ++tick)
+        site.Ask([&] {
+            site.database->CheckDiskUsage();
+            site.database.RunTasks();
+        });
+}
+
 // --- Disks that come and go ---
 
 std::string GetPathOfMissing(const CmSite& site, const SmDisk& disk) { return site.GetPath(disk) + ".away"; }
@@ -311,6 +354,7 @@ std::vector<SmEvent> GetDiskEvents() {
         {"A disk is taken out", 1, TakeOutDisk},
         {"The missing disk returns", 2, ReturnDisk},
         {"A disk's limit is wrong for a moment", 3, CorrectLimit},
+        {"The disks are full for a while", 1, FillDisksForAWhile},
     };
 }
 

@@ -38,7 +38,9 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
         const bool mayBeLocked =
             IsLocked(table) || std::any_of(removedStickers.begin(), removedStickers.end(),
                                            [&](const CmTimeSlice& each) { return each.Overlaps(table); });
-        const bool mustBeDeleted = record.arrival < now - MaxAge - SplitLength * 2 && !mayBeLocked;
+        // After the server's clock was wrong, a camera whose clock is ahead can look like a server that was behind.
+        const CmTimeStamp latest = wasServerWrong ? std::max(record.arrival, record.time.GetEnd()) : record.arrival;
+        const bool mustBeDeleted = latest < now - MaxAge - SplitLength * 2 && !mayBeLocked;
 
         const char* fault = nullptr;
         if (counts[i] > 1 && !record.isCopied) fault = " is played twice";

@@ -71,6 +71,7 @@ struct CmExpectedRecording {
     bool isThinned = false;
     bool hasSizeLimit = false;
     bool hasPoorDisks = false;
+    bool wasServerWrong = false;  // Its clock.
 };
 
 }  // namespace NmSimulation

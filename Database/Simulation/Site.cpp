@@ -31,6 +31,8 @@ CmSite::CmSite(std::uint64_t seed, SmDiskQuality quality)
                        }});
 
     database.configuration.tableSplit.maxTime = SplitLength;
+    // A poor disk can be full for days.
+    if (quality == SmDiskQuality::Good) database.configuration.forceDeleteLimit = 1 << 20;
     cameras.push_back({"Gate", 0, ""});
     cameras.push_back({"Door", 1, ""});
     cameras.push_back({"Yard", 0, Draw(3) == 0 ? "disabled" : "memory"});
