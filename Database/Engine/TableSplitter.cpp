@@ -259,12 +259,22 @@ void CmTableSplitter::MeasureDisk(const NmFile::CmDirectory& bank) {
         const CmScopedCriticalSectionLock lock(mCheckLock);
         if (!mShares[bank].next.IsOver()) return;
     }
-    const std::uint64_t total = CmDatabaseStorage::GetSpace(bank).total;
-    const auto recorded = std::ranges::count_if(mContext.tables.GetTablesInDirectory(bank, SmArchives::Exclude),
-                                                [](const CmTablePtr& table) { return table->HasWriteCursor(); });
-    const std::uint64_t parts = partsOfDisk * std::max<std::uint64_t>(1, static_cast<std::uint64_t>(recorded));
+    const SmDiskSpace disk = CmDatabaseStorage::GetSpace(bank);
+    const std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanks();
+    const auto own = std::ranges::find_if(banks, [&](const auto& each) { return each.bank->IsAtDirectory(bank); });
+    std::uint64_t used = 0, recorded = 0;
+    for (const SmBankDiskSpace& each : banks) {
+        if (own == banks.end() || each.volumeName != own->volumeName) continue;
+        used += each.bank->GetUsedSpace();
+        for (const CmTablePtr& table :
+             mContext.tables.GetTablesInDirectory(each.bank->GetDirectory(), SmArchives::Exclude))
+            recorded += table->HasWriteCursor() ? 1 : 0;
+    }
+    // If another program has filled the disk, smaller archives would not help.
+    const bool isOurs = used + disk.available > disk.total / 2;
+    const std::uint64_t share = isOurs ? disk.total / (partsOfDisk * std::max<std::uint64_t>(1, recorded)) : 0;
     const CmScopedCriticalSectionLock lock(mCheckLock);
-    mShares[bank] = {total / parts, NmThread::CmDeadline::ExactlyAfter(CmTimeSpan::FromMinutes(1))};
+    mShares[bank] = {share, NmThread::CmDeadline::ExactlyAfter(CmTimeSpan::FromMinutes(1))};
 }
 
 std::vector<std::string> CmTableSplitter::GetNewestHour(const std::string& name) {
