@@ -1,7 +1,6 @@
 #include "Database/ArchiveMap/ArchiveMap.h"
 
 #include <algorithm>
-#include <ranges>
 #include <unordered_set>
 #include <utility>
 
@@ -402,7 +401,9 @@ std::vector<std::string> CmArchiveMap::GetNewestHour(const std::string& liveName
                                                      std::uint64_t largest) const {
     std::vector<std::string> names;
     const CmScopedCriticalSectionLock lock(mLock);
-    for (const SmArchiveTable* const archive : std::views::reverse(FindLiveTable(liveName).timeline.GetRecorded())) {
+    const CmArchiveTimeline::CmArchives recorded = FindLiveTable(liveName).timeline.GetRecorded();
+    for (auto next = recorded.rbegin(); next != recorded.rend(); ++next) {
+        const SmArchiveTable* const archive = *next;
         const CmTimeSlice media = archive->GetMediaSlice();
         const CmTimeSpan duration = media.GetEnd() - media.GetBegin();
         live.media = live.media.Unite(media);
