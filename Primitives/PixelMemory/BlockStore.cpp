@@ -7,24 +7,6 @@
 
 namespace NmPixels {
 
-namespace {
-
-void* TakeFreshBlock(std::size_t size) noexcept {
-    if (size >= CmBlockStore::HugePage) return MapHugePages(size);
-    void* const block = ::operator new(size, std::align_val_t(CmBlockStore::Alignment), std::nothrow);
-    if (block != nullptr) PopulatePages(block, size);
-    return block;
-}
-
-void FreeBlock(void* block, std::size_t size) noexcept {
-    if (size >= CmBlockStore::HugePage)
-        UnmapHugePages(block, size);
-    else
-        ::operator delete(block, std::align_val_t(CmBlockStore::Alignment));
-}
-
-}  // namespace
-
 std::size_t CmBlockStore::GetBlockSize(std::size_t request) {
     constexpr std::size_t smallest = 4096;
     if (request <= smallest) return smallest;
@@ -47,9 +29,9 @@ void* CmBlockStore::Take(std::size_t blockSize) {
             return block;
         }
     }
-    if (void* const block = TakeFreshBlock(blockSize)) return block;
+    if (void* const block = MapPages(blockSize)) return block;
     GiveUpIdleBlocks();
-    if (void* const block = TakeFreshBlock(blockSize)) return block;
+    if (void* const block = MapPages(blockSize)) return block;
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     --mBlocksInUse;
     throw std::bad_alloc();
@@ -72,7 +54,7 @@ void CmBlockStore::GiveBack(void* memory, std::size_t blockSize) noexcept {
         surplus = streamsHaveEnded ? TakeAll() : TakeSurplus();
     }
     Free(surplus);
-    if (!fits) FreeBlock(memory, blockSize);
+    if (!fits) UnmapPages(memory, blockSize);
 }
 
 void CmBlockStore::GiveUpIdleBlocks() noexcept {
@@ -133,7 +115,7 @@ void CmBlockStore::Free(SmIdleBlock* list) noexcept {
     while (list != nullptr) {
         SmIdleBlock* const block = list;
         list = block->older;
-        FreeBlock(block, block->size);
+        UnmapPages(block, block->size);
     }
 }
 

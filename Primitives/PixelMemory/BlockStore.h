@@ -2,9 +2,10 @@
 //
 // Fresh memory from the system costs a page fault for every 4 KB on first write, which for a frame is more than any
 // operation on it costs. Blocks of 2 MB or more use huge pages, so even their first use is cheap. The pages of smaller
-// ones are populated by a single call, which takes about half as long. The cache has a size limit, and a block that
-// stays unused for long is returned to the system. So are all idle blocks when the last block in use comes back after a
-// long time, because then the streams have ended.
+// ones are populated by a single call, which takes about half as long. No block is from the heap, because the heap
+// would keep most of the memory of a freed one. The cache has a size limit, and a block that stays unused for long is
+// returned to the system. So are all idle blocks when the last block in use comes back after a long time, because then
+// the streams have ended.
 //
 // Thread-safe. Throws std::bad_alloc if an allocation fails even after all idle blocks have been freed.
 #pragma once
@@ -74,11 +75,8 @@ private:
     std::int64_t mInUseSince NM_GUARDED_BY(mSection) = 0;  // On the monotonic clock.
 };
 
-// Maps memory, on huge pages if available. The size must be a multiple of CmBlockStore::HugePage. Returns null on
-// failure.
-void* MapHugePages(std::size_t size) noexcept;
-void UnmapHugePages(void* block, std::size_t size) noexcept;
-// Maps the pages of a block now instead of one by one at their first write. Older kernels do nothing.
-void PopulatePages(void* block, std::size_t size) noexcept;
+// These take sizes that GetBlockSize returned. MapPages returns null on failure.
+void* MapPages(std::size_t size) noexcept;
+void UnmapPages(void* block, std::size_t size) noexcept;
 
 }  // namespace NmPixels
