@@ -105,7 +105,8 @@ std::uint64_t ReadNumber(std::string_view bytes) {
 }
 
 // The header of a packet; see doc/packets.md.
-constexpr std::size_t TypeEnd = 2, FlagsEnd = 12, StreamTime = 12, PictureTime = 20, TimeSize = 8, HeaderEnd = 32;
+constexpr std::size_t TypeEnd = 2, Number = 8, NumberSize = 2, FlagsEnd = 12, StreamTime = 12, PictureTime = 20,
+                      TimeSize = 8, HeaderEnd = 32;
 
 std::string_view GetView(const ImMediaData& packet) {
     return {reinterpret_cast<const char*>(packet.GetDataPointer()), packet.GetDataSize()};
@@ -125,12 +126,11 @@ Result Check(Result result, const char* what) {
     return result;
 }
 
-std::uint64_t OpenCursor(CmDatabaseConnection& connection, std::uint64_t table, std::uint16_t kind) {
-    return connection.Call(SmPacket(SmRequest::OpenCursor).Zeros(8).U32(table).Zeros(4).U16(kind).Zeros(6).bytes);
+std::string OpenCursor(std::uint64_t table, std::uint16_t kind) {
+    return SmPacket(SmRequest::OpenCursor).Zeros(8).U32(table).Zeros(4).U16(kind).Zeros(6).bytes;
 }
-std::uint64_t GetColumnId(CmDatabaseConnection& connection, SmRequest kind, std::uint64_t cursor,
-                          std::string_view name) {
-    return connection.Call(SmPacket(kind).Zeros(8).U32(cursor).U16(name.size()).Zeros(2).Bytes(name).bytes);
+std::string GetColumnId(SmRequest kind, std::uint64_t cursor, std::string_view name) {
+    return SmPacket(kind).Zeros(8).U32(cursor).U16(name.size()).Zeros(2).Bytes(name).bytes;
 }
 
 sockaddr_in GetLoopback(std::uint16_t port) { return {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}}; }
@@ -183,8 +183,9 @@ int CmDatabaseConnection::Renew() {
     return ++mCount;
 }
 
-std::uint64_t CmDatabaseConnection::Call(const std::string& request) {
-    Renew();
+std::uint64_t CmDatabaseConnection::Call(const std::string& request, int session) {
+    const int current = Renew();
+    if (session != AnySession && session != current) throw std::runtime_error("The connection was lost");
     return Exchange(request);
 }
 
@@ -278,6 +279,7 @@ CmTableRecorder::SmMedia::SmMedia(std::string_view packet) {
     isVideo = type == 0x0010;
     isKeyFrame = isVideo && (packet[FlagsEnd - 1] & 1) != 0;
     hasTime = isVideo || type == 0x0020 || type == 0x0030;
+    isNumbered = hasTime && ReadNumber(packet.substr(Number, NumberSize)) != 0;
     if (hasTime) time = storedTime = ReadTime(packet, isVideo ? PictureTime : StreamTime);
     if (isVideo) keyFrameTime = ReadTime(packet, StreamTime);
     const std::hash<std::string_view> hash;
@@ -317,29 +319,27 @@ void CmTableRecorder::Open() {
     } catch (const std::runtime_error&) {
         // The last records may be lost.
     }
-    if (const int session = mConnection.Renew(); session != mSession) {
-        mSession = session;
-        mPackets.clear();  // The server can have stored more than it was able to confirm.
-    }
+    const int previous = std::exchange(mSession, mConnection.Renew());
+    if (previous != mSession) mPackets.clear();  // The server can have stored more than it was able to confirm.
     // An existing table can have been moved to another bank.
-    const bool exists = mConnection.Call(SmPacket(SmRequest::TableExists, 0, mName).bytes) != 0;
+    const bool exists = Call(SmPacket(SmRequest::TableExists, 0, mName).bytes) != 0;
     SmPacket open(SmRequest::OpenTable);
     open.U16(exists ? OpenExisting : OpenOrCreate).U16(mName.size()).U16(mBank.size()).Zeros(6).U16(FiveColumns);
-    mTable = mConnection.Call(open.Zeros(2).Bytes(mName).Bytes(mBank).bytes);
+    mTable = Call(open.Zeros(2).Bytes(mName).Bytes(mBank).bytes);
     if (mSigning == SmSigning::On)
-        mConnection.Call(SmPacket(SmRequest::SignTable).U16(mName.size()).U16(true).Zeros(4).Bytes(mName).bytes);
-    mCursor = OpenCursor(mConnection, mTable, RecordingCursor);
-    mMediaColumn = GetColumnId(mConnection, SmRequest::GetColumnIdOfTableWriteCursor, mCursor, MediaColumn);
-    mMotionColumn = GetColumnId(mConnection, SmRequest::GetColumnIdOfTableWriteCursor, mCursor, MotionColumn);
+        Call(SmPacket(SmRequest::SignTable).U16(mName.size()).U16(true).Zeros(4).Bytes(mName).bytes);
+    mCursor = Call(OpenCursor(mTable, RecordingCursor));
+    mMediaColumn = Call(GetColumnId(SmRequest::GetColumnIdOfTableWriteCursor, mCursor, MediaColumn));
+    mMotionColumn = Call(GetColumnId(SmRequest::GetColumnIdOfTableWriteCursor, mCursor, MotionColumn));
     mHasMotion = false;
     if (mPackets.empty()) ReadEnd();
 }
 
 void CmTableRecorder::ReadEnd() {
-    const std::uint64_t cursor = OpenCursor(mConnection, mTable, ReadingCursor);
-    const std::uint64_t column = GetColumnId(mConnection, SmRequest::GetColumnIdOfTableReadCursor, cursor, MediaColumn);
+    const std::uint64_t cursor = Call(OpenCursor(mTable, ReadingCursor));
+    const std::uint64_t column = Call(GetColumnId(SmRequest::GetColumnIdOfTableReadCursor, cursor, MediaColumn));
     const auto move = [&](SmRequest request) {
-        return mConnection.Call(SmPacket(request).U32(cursor).U32(column).Zeros(8).bytes) != 0;
+        return Call(SmPacket(request).U32(cursor).U32(column).Zeros(8).bytes) != 0;
     };
     std::deque<SmMedia> end;
     bool isThere = move(SmRequest::MoveLast);
@@ -350,7 +350,7 @@ void CmTableRecorder::ReadEnd() {
         end.insert(end.begin(), media.begin(), media.end());
         isThere = move(SmRequest::MovePrevious);
     }
-    mConnection.Call(SmPacket(SmRequest::CloseCursor).U32(cursor).Zeros(4).bytes);
+    Call(SmPacket(SmRequest::CloseCursor).U32(cursor).Zeros(4).bytes);
     mPackets = std::move(end);
 }
 
@@ -363,7 +363,7 @@ void CmTableRecorder::Close() {
 void CmTableRecorder::CloseTable() {
     // This closes the cursor too. The database gives the number to the next table that is opened.
     const std::uint64_t table = std::exchange(mTable, NoTable);
-    mConnection.Call(SmPacket(SmRequest::CloseTable).U32(table).Zeros(4).bytes);
+    Call(SmPacket(SmRequest::CloseTable).U32(table).Zeros(4).bytes);
 }
 
 const CmTableRecorder::SmMedia* CmTableRecorder::FindLast(bool isVideo) const {
@@ -374,8 +374,10 @@ const CmTableRecorder::SmMedia* CmTableRecorder::FindLast(bool isVideo) const {
 
 bool CmTableRecorder::IsStored(const SmMedia& packet) const {
     const SmMedia* const last = FindLast(packet.isVideo);
+    // Times are only moved forward. Pictures without a number can be alike, so theirs must be near.
     const auto isSame = [&](const SmMedia& each) {
-        return each.content == packet.content && each.storedTime >= packet.time;  // Times are only moved forward.
+        const std::int64_t shift = each.storedTime - packet.time;
+        return each.content == packet.content && shift >= 0 && (packet.isNumbered || shift <= LargestCorrection);
     };
     return last != nullptr && packet.time <= last->time && std::any_of(mPackets.begin(), mPackets.end(), isSame);
 }
@@ -402,7 +404,7 @@ void CmTableRecorder::Continue(const SmMedia& packet) {
         mPackets.clear();
     } else if (time - latest > SmallestGap + 3 * interval ||
                (mPackets.back().sequence != 0 && packet.sequence != mPackets.back().sequence)) {
-        mConnection.Call(SmPacket(SmRequest::BreakSequence).U64(time).Zeros(8).U32(mTable).Zeros(4).bytes);
+        Call(SmPacket(SmRequest::BreakSequence).U64(time).Zeros(8).U32(mTable).Zeros(4).bytes);
         mHasMotion = false;  // Motion that goes on must be started again, as after Open.
     }
 }
@@ -437,7 +439,7 @@ void CmTableRecorder::Store(const std::vector<ImMediaData*>& packets) {
     SmPacket request(SmRequest::AddRecords);
     request.U32(mCursor).U32(columns.bytes.size() / 4).Zeros(8).Bytes(columns.bytes);
     request.Record(media.front().storedTime, latest, size, media.size(), false);
-    mConnection.Call(request.Bytes(records.bytes).Bytes(motion.bytes).bytes);
+    Call(request.Bytes(records.bytes).Bytes(motion.bytes).bytes);
     mPackets.insert(mPackets.end(), media.begin(), media.end());
     while (mPackets.size() > RememberedPackets) mPackets.pop_front();
     mHasMotion = hasMotion;

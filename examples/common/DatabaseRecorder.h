@@ -33,6 +33,8 @@ struct SmDatabaseEvent {
 // SetNoStickers or ListenForEvents, the new connection repeats that.
 class CmDatabaseConnection {
 public:
+    static constexpr int AnySession = 0;
+
     // Without a token, the server must let everybody in; see "Logins" in doc/database-server.md. This fails if the
     // server does not run yet.
     explicit CmDatabaseConnection(std::uint16_t port, const std::string& token = {});
@@ -54,8 +56,9 @@ public:
     // Connects again if the connection was lost. Returns how many times it has connected. Another number means that the
     // server has closed all tables and cursors, and gives their identifiers to others.
     int Renew();
-    // Sends a whole request and returns the number at the start of the response's block.
-    std::uint64_t Call(const std::string& request);
+    // Sends a whole request and returns the number at the start of the response's block. If the request has
+    // identifiers, pass what Renew returned before they were made. The call then fails if they are not valid any more.
+    std::uint64_t Call(const std::string& request, int session = AnySession);
     // Sends a request for one record and returns its sub-records, or its payload if it has none.
     std::vector<std::string> GetRecord(const std::string& request);
 
@@ -112,7 +115,7 @@ private:
         explicit SmMedia(std::string_view packet);
         explicit SmMedia(const NmToolkit::ImMediaData* packet);
 
-        bool isVideo = false, isKeyFrame = false, hasTime = false;
+        bool isVideo = false, isKeyFrame = false, hasTime = false, isNumbered = false;
         std::size_t content = 0;        // A hash without the times.
         std::int64_t time = 0;          // As the camera has stamped it.
         std::int64_t storedTime = 0;    // The same or later.
@@ -120,6 +123,7 @@ private:
         std::int64_t sequence = 0;      // Sequence_Number, or 0 if it is unknown.
     };
 
+    std::uint64_t Call(const std::string& request) { return mConnection.Call(request, mSession); }
     // Begins an archive: the first one, and each one after a failure or after the clock was set back.
     void Open();
     // Reads the last group of pictures, which the camera may repeat.

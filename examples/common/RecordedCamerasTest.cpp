@@ -510,6 +510,20 @@ TEST(TableRecorder, SkipsARepeatedGroupWhoseTimesWereChanged) {
     EXPECT_EQ(Play(server.DescribeSource("<name>gate</name>")).size(), 20u);
 }
 
+// The camera has no signal, so it sends the same picture all the time. It does not number its packets.
+TEST(TableRecorder, StoresPicturesThatAreAlikeAfterTheClockWasSetBack) {
+    const CmReservedPort port;
+    const CmTestServer server(port.Get());
+    NmExamples::CmDatabaseConnection connection(port.Get());
+    NmExamples::CmTableRecorder table(connection, server.GetBank(), "gate", NmExamples::SmSigning::Off);
+    const CmPayload payload(100, 1);
+    for (const std::int64_t begin : {ClipBeginTime, ClipBeginTime - 60'000})
+        for (std::int64_t time = begin; time < begin + 1000; time += PictureInterval)
+            table.Add({dynamic_cast<ImMediaData*>(MakeItem(MakeVideoPacket(Codec::H264, payload, time, time)).get())});
+    table.Close();
+    EXPECT_EQ(Play(server.DescribeSource("<name>gate</name>"), 2).size(), 50u);
+}
+
 // The camera's clock was set back. Then the host was killed, which leaves an empty table.
 TEST(TableRecorder, SkipsTheGroupThatWasRecordedLastAlsoIfOthersAreLater) {
     const CmReservedPort port;
