@@ -132,8 +132,8 @@ public:
     void SetPixelAspectRatio(double ratio) { mPicture.image.pixelAspectRatio = ratio; }
     bool IsKeyFrame() const { return mPicture.image.isKeyFrame; }
     void SetKeyFrame(bool isKeyFrame) { mPicture.image.isKeyFrame = isKeyFrame; }
-    bool IsDamaged() const { return mPicture.image.isDamaged; }
-    void SetDamaged(bool isDamaged) { mPicture.image.isDamaged = isDamaged; }
+    // See CmStandardImageAttributes.
+    bool ErasesHidden() const { return mPicture.image.erasesHidden; }
     // An image's skip flag.
     bool GetMarkerFlag() const { return mPicture.image.skip; }
     void SetMarkerFlag(bool marker) { mPicture.image.skip = marker; }

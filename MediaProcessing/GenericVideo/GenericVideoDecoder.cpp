@@ -141,6 +141,8 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideo
     if (!repeated) mImageIndex = mEstimatedFromIndex = mPixels = 0;
     SmFrameInfo input = DescribeNextPicture(packet);
     input.frameTag = repeated ? mTracker.AddRepeat() : mTracker.Add(packet, mMasks.Add(packet, bytes.GetNotes()));
+    if (const SmDecodedFrameInfo* const info = mTracker.Find(input.frameTag))
+        mMasks.PrepareDecoding(*info, !repeated, input);
     SmStep step = DecodeWithFallback(packet, input);
     mHasFailed = !step.succeeded;
     if (!step.succeeded) mMasks.NoteDamage();

@@ -68,6 +68,8 @@ public:
     const CmSharedNotes& GetNotes() const { return mNotes; }
     // Gives this mask to all pictures of the packets that were fed until now.
     void ReplaceMasks(const CmSharedMaskGrid& mask);
+    // See CmPictureMasks.
+    void SetMaskDrawnLater(const CmSharedMaskGrid& mask) { mMasks.SetMaskDrawnLater(mask); }
 
 protected:
     void SetDecoderMaker(CmSmartVideoDecoderPointer::DecoderMaker maker) { mDecoder.SetDecoderMaker(std::move(maker)); }

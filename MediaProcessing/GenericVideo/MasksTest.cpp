@@ -33,17 +33,36 @@ struct SmMaskedPacket {
 };
 using CmMaskedClip = std::vector<SmMaskedPacket>;
 
-// Three groups of four pictures. The mask moves from the left to the right with the second one.
+// Three groups of four pictures. The mask moves from the left to the right with the second one. What it hides is pink,
+// and the rest of the picture moves.
 CmMaskedClip MakeMaskedClip(std::uint32_t codec) {
     CmMaskedClip clip;
-    for (const SmClipPacket& packet : MakeVideoClip({.codec = codec, .pictures = 12, .groupLength = 4}))
+    const std::string pink = ":y=0:w=iw/2-32:h=ih:color=0xFF78FF:t=fill:enable=";
+    for (const SmClipPacket& packet : MakeVideoClip({.codec = codec,
+                                      .pictures = 12,
+                                      .groupLength = 4,
+                                      .source = "color=c=0x284628",
+                                      .filters = "noise=c0s=20,scroll=h=0.05,drawbox=x=0" + pink +
+                                                     "'lt(n,4)',drawbox=x=iw/2+32" + pink + "'gte(n,4)'"}))
         clip.push_back({packet, clip.size() < 4 ? Left : Right});
     return clip;
 }
 
+// Returns the masks of all pictures. A picture that shows pink beside its mask has an exclamation mark after it.
 std::vector<std::string> FindMasks(const CmMaskedClip& clip, int threads = 1) {
     struct SmConsumer : ImSurfaceConsumer {
-        void OnSurface(const DxSurfacePtr& surface) override { masks.push_back(ToText(surface->GetMask())); }
+        void OnSurface(const DxSurfacePtr& surface) override {
+            const std::string mask = ToText(surface->GetMask());
+            CmImage image;
+            surface->GetImage(image, /*toPlanar420=*/true);
+            const auto &cb = image.Allocator().GetPlane(1), &cr = image.Allocator().GetPlane(2);
+            bool showsPink = false;
+            for (std::uint64_t y = 0; y < cb.height; ++y)
+                for (std::uint64_t x = 0; x < cb.width; ++x)
+                    showsPink |= (mask.empty() || mask[x * mask.size() / cb.width] == '.') &&
+                                 *cb.GetPixelAddress(x, y) > 150 && *cr.GetPixelAddress(x, y) > 150;
+            masks.push_back(mask + (showsPink ? "!" : ""));
+        }
         void OnDecodingFailed() override {}
         std::vector<std::string> masks;
     } consumer;
@@ -75,24 +94,26 @@ void CutShort(SmClipPacket& packet) {
 struct SmDamageCase {
     const char* name;
     std::function<void(CmMaskedClip&)> damage;
-    std::vector<std::string> masks;  // Those of the pictures that come out.
+    std::size_t left = 4, right = 8;  // How many pictures come out under each mask.
 };
 void PrintTo(const SmDamageCase& c, std::ostream* out) { *out << c.name; }
 class CmMasksAfterDamage : public testing::TestWithParam<SmDamageCase> {};
 
-TEST_P(CmMasksAfterDamage, CoverWhatThePictureMayHaveBeenFilledFrom) {
+TEST_P(CmMasksAfterDamage, AreThoseOfThePacketsAndNothingHiddenShowsBesideThem) {
     for (const std::uint32_t codec :
          {SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4, SmVideoCodec::H263}) {
-        CmMaskedClip clip = MakeMaskedClip(codec);
-        GetParam().damage(clip);
-        EXPECT_EQ(FindMasks(clip), GetParam().masks) << codec;
+        for (const int threads : {1, 4}) {
+            CmMaskedClip clip = MakeMaskedClip(codec);
+            GetParam().damage(clip);
+            std::vector<std::string> expected(GetParam().left, Left);
+            expected.resize(expected.size() + GetParam().right, Right);
+            EXPECT_EQ(FindMasks(clip, threads), expected) << codec << ", " << threads << " threads";
+        }
     }
 }
 INSTANTIATE_TEST_SUITE_P(
     , CmMasksAfterDamage,
-    testing::Values(SmDamageCase{"None",
-                                 [](CmMaskedClip&) {},
-                                 {Left, Left, Left, Left, Right, Right, Right, Right, Right, Right, Right, Right}},
+    testing::Values(SmDamageCase{"None", [](CmMaskedClip&) {}},
                     SmDamageCase{"NoneButTwoPicturesInAPacket",
                                  [](CmMaskedClip& clip) {
                                      const auto next = clip[6].packet.GetPayload();
@@ -104,56 +125,30 @@ INSTANTIATE_TEST_SUITE_P(
                                      clip[5].packet = NmTesting::MakeVideoPacket(codec, both, clip[5].packet.time,
                                                                                  clip[4].packet.time);
                                      clip.erase(clip.begin() + 6);
-                                 },
-                                 {Left, Left, Left, Left, Right, Right, Right, Right, Right, Right, Right, Right}},
-                    SmDamageCase{"DamagedKeyFrame",
-                                 [](CmMaskedClip& clip) { CutShort(clip[4].packet); },
-                                 {Left, Left, Left, Left, Whole, Whole, Whole, Whole, Right, Right, Right, Right}},
-                    SmDamageCase{"LostKeyFrame",
-                                 [](CmMaskedClip& clip) { clip.erase(clip.begin() + 4); },
-                                 {Left, Left, Left, Left, Right, Right, Right, Right}},
-                    SmDamageCase{"LostPacketWhereTheMaskMoves",
-                                 [](CmMaskedClip& clip) {
-                                     clip[4].mask = Left;
-                                     clip.erase(clip.begin() + 5);
-                                 },
-                                 {Left, Left, Left, Left, Left, Whole, Whole, Right, Right, Right, Right}},
-                    SmDamageCase{"DroppedPacketWhereTheMaskMoves",
+                                 }},
+                    SmDamageCase{"DamagedKeyFrame", [](CmMaskedClip& clip) { CutShort(clip[4].packet); }},
+                    SmDamageCase{"DamagedFirstKeyFrame", [](CmMaskedClip& clip) { CutShort(clip[0].packet); }},
+                    SmDamageCase{"DamagedPicture", [](CmMaskedClip& clip) { CutShort(clip[5].packet); }},
+                    SmDamageCase{"LostKeyFrame", [](CmMaskedClip& clip) { clip.erase(clip.begin() + 4); }, 4, 4},
+                    SmDamageCase{"LostPacket", [](CmMaskedClip& clip) { clip.erase(clip.begin() + 5); }, 4, 7},
+                    SmDamageCase{"DroppedPacketWithoutNumbers",
                                  [](CmMaskedClip& clip) {
                                      RemoveNumbers(clip);
-                                     clip[4].mask = Left;
                                      clip.erase(clip.begin() + 5);
                                      clip[5].followsLoss = true;
                                  },
-                                 {Left, Left, Left, Left, Left, Whole, Whole, Right, Right, Right, Right}},
-                    SmDamageCase{"DroppedParameterSets",
-                                 [](CmMaskedClip& clip) { clip[4].followsLoss = true; },
-                                 {Left, Left, Left, Left, Whole, Whole, Whole, Whole, Right, Right, Right, Right}},
-                    SmDamageCase{"LostPacketUnderTheSameMask",
-                                 [](CmMaskedClip& clip) {
-                                     clip.erase(clip.begin() + 6);
-                                     for (SmMaskedPacket& each : clip) each.mask = Left;
-                                 },
-                                 std::vector<std::string>(11, Left)},
-                    SmDamageCase{"DamagedKeyFrameWithoutMasks",
-                                 [](CmMaskedClip& clip) {
-                                     CutShort(clip[4].packet);
-                                     for (SmMaskedPacket& each : clip) each.mask = "..";
-                                 },
-                                 std::vector<std::string>(12, "..")},
-                    SmDamageCase{"DamagedKeyFrameOfATurnedCamera",
-                                 [](CmMaskedClip& clip) {
-                                     CutShort(clip[4].packet);
-                                     for (std::size_t i = 0; i < clip.size(); ++i) {
-                                         clip[i].mask = Left;
-                                         auto& bytes = clip[i].packet.bytes;
-                                         if (i >= 4)
-                                             CmGenericVideoStreamDataPacket(bytes.data(), bytes.size())
-                                                 .SetOrientationFlags(false, true, false);
-                                     }
-                                 },
-                                 {Left, Left, Left, Left, Whole, Whole, Whole, Whole, Left, Left, Left, Left}}),
+                                 4, 7},
+                    SmDamageCase{"DroppedParameterSets", [](CmMaskedClip& clip) { clip[4].followsLoss = true; }}),
     NameOfCase);
+
+TEST(Masks, CoverAllOfADamagedPictureWhereNothingCanBeErased) {
+    CmMaskedClip clip = MakeMaskedClip(SmVideoCodec::JPEG);
+    CutShort(clip[5].packet);
+    std::vector<std::string> masks = FindMasks(clip);
+    ASSERT_EQ(masks.size(), 12u);
+    EXPECT_EQ(std::exchange(masks[5], Right), Whole);
+    EXPECT_EQ(masks, FindMasks(MakeMaskedClip(SmVideoCodec::JPEG)));
+}
 
 TEST(Masks, StayWithTheirPacketsIfTimesAreEqual) {
     CmMaskedClip clip = MakeMaskedClip(SmVideoCodec::JPEG);
@@ -176,16 +171,6 @@ TEST(Masks, DoNotMoveWithAKeyFrameThatSaysItIsNotCoded) {
         EXPECT_EQ(std::count(masks.begin(), masks.end(), Left), 4) << threads;
         EXPECT_EQ(std::count(masks.begin(), masks.end(), Right), 4) << threads;
     }
-}
-
-TEST(Masks, CoverADamagedGroupUpToItsEnd) {
-    CmMaskedClip clip;
-    for (const SmClipPacket& packet : MakeVideoClip({.width = 64, .height = 48, .pictures = 603, .groupLength = 300}))
-        clip.push_back({packet, clip.size() < 300 ? Left : Right});
-    CutShort(clip[300].packet);
-    const std::vector<std::string> masks = FindMasks(clip);
-    ASSERT_EQ(masks.size(), 603u);
-    EXPECT_EQ(std::count(masks.begin(), masks.end(), Whole), 300);
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "MediaProcessing/Masking/PrivacyMaskGridDefinition.h"
+#include "MediaProcessing/Masking/PrivacyMaskLayout.h"
+#include "Platform/Video/VideoEngine.h"
 
 namespace NmMediaProcessing {
 
@@ -13,47 +15,69 @@ namespace {
 
 // More than any decoder holds back for reordering and for its threads together.
 constexpr std::size_t RememberedPackets = 128;
-// A codec can fill a picture from one that it still holds, although a sound key frame has come in between.
+// A packet's notes are kept for as long as its picture can be held back.
 constexpr std::ptrdiff_t MostHeldPictures = 17;
-constexpr std::uint32_t OtherOrientation = ~std::uint32_t{0};
 
 bool HidesNothing(const CmSharedMaskGrid& mask) { return !mask || mask->IsEmpty(/*excludeRemovable=*/false); }
-
-// Returns a mask that hides what both of them hide.
-CmSharedMaskGrid Join(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b) {
-    if (HidesNothing(a)) return b;
-    return HidesNothing(b) || IsSamePrivacyMaskGrid(a, b) ? a : GetMaskOfWholePicture();
-}
 
 // Streams without sequence numbers have 0 in every packet.
 bool HasGap(std::int32_t last, std::int32_t next) { return last > 0 && next > 0 && next != last && next != last + 1; }
 
+// Returns the hidden cells of the picture as it is coded.
+std::shared_ptr<const NmPlatform::SmHiddenCells> FindHiddenCells(const CmPrivacyMaskGridDefinition& mask,
+                                                                 const SmImageOrientation& orientation,
+                                                                 bool fieldsAreStacked) {
+    const auto [columns, rows] = mask.GetSize();
+    auto hidden = std::make_shared<NmPlatform::SmHiddenCells>();
+    const std::uint64_t width = orientation.IsOnItsSide() ? rows : columns;
+    hidden->columns = static_cast<int>(width);
+    hidden->cells.resize(columns * rows);
+    for (std::uint64_t row = 0; row < rows; ++row) {
+        for (std::uint64_t column = 0; column < columns; ++column) {
+            const SmMaskRectangle cell = ToStored({column, row, column, row}, columns, rows, orientation);
+            hidden->cells[cell.top * width + cell.left] = mask.IsCellMasked(row, column);
+        }
+    }
+    // Each field shows the whole scene.
+    if (fieldsAreStacked) hidden->cells.insert(hidden->cells.end(), hidden->cells.begin(), hidden->cells.end());
+    return hidden;
+}
+
 }  // namespace
 
 std::uint64_t CmPictureMasks::Add(const CmRawVideoByteDataAccess& packet, CmSharedNotes notes) {
-    SmDamage damage = SmDamage::None;
-    const bool isIncomplete =
-        HasGap(std::exchange(mLastSequenceNumber, packet.sequenceNumber), packet.sequenceNumber) ||
-        (notes && notes->followsLoss);
-    if (packet.IsKeyFrame())
-        damage = notes && notes->followsLoss ? SmDamage::Corrupt : SmDamage::None;  // It lacks its parameter sets.
-    else if (!mPackets.empty())
-        damage = std::max(mPackets.back().damage, isIncomplete ? SmDamage::Lost : SmDamage::None);
+    const bool isKeyFrame = packet.IsKeyFrame(), followsDrop = notes && notes->followsLoss;
+    const bool hasGap = HasGap(std::exchange(mLastSequenceNumber, packet.sequenceNumber), packet.sequenceNumber);
+    // What a key frame may lack are its parameter sets, and no gap tells that.
+    const bool followsLoss = followsDrop || (hasGap && !isKeyFrame);
+    const bool isDamaged = followsLoss || (!isKeyFrame && !mPackets.empty() && mPackets.back().isDamaged);
     CmSharedMaskGrid mask = notes ? notes->mask : nullptr;
     // Some sources make a new grid for each packet.
     if (!mPackets.empty() && IsSamePrivacyMaskGrid(mask, mPackets.back().mask)) mask = mPackets.back().mask;
-    mPackets.push_back({packet.firstTimeStamp, packet.IsKeyFrame(), damage, packet.orientationCode, std::move(mask),
-                        std::move(notes)});
-    if (mPackets.size() > RememberedPackets) {
-        const SmPacket& oldest = mPackets.front();
-        mOlder = oldest.IsSoundKeyFrame() ? oldest.mask : Join(mOlder, oldest.mask);
-        mPackets.pop_front();
-    }
+    mHasHidden = mHasHidden || !HidesNothing(mask);
+    mPackets.push_back({packet.firstTimeStamp, isKeyFrame, followsLoss, isDamaged, std::move(mask), std::move(notes)});
+    if (mPackets.size() > RememberedPackets) mPackets.pop_front();
     return ++mLastNumber;
 }
 
+void CmPictureMasks::PrepareDecoding(const SmDecodedFrameInfo& packet, bool isFirstPicture, SmFrameInfo& input) {
+    const CmSharedMaskGrid& own = mPackets.back().mask;
+    const CmSharedMaskGrid mask = mDrawnLater ? JoinMasks(own, mDrawnLater) : own;
+    const bool fieldsAreStacked = packet.interlacing == SmInterlacing::SeparateTopFirst ||
+                                  packet.interlacing == SmInterlacing::SeparateBottomFirst;
+    if (mask != mHiddenMask || packet.orientation != mHiddenOrientation ||
+        fieldsAreStacked != mHiddenFieldsAreStacked) {
+        mHiddenMask = mask;
+        mHiddenOrientation = packet.orientation;
+        mHiddenFieldsAreStacked = fieldsAreStacked;
+        mHidden = HidesNothing(mask) ? nullptr : FindHiddenCells(*mask, packet.orientation, fieldsAreStacked);
+    }
+    input.followsLoss = isFirstPicture && mPackets.back().followsLoss;
+    input.hidden = mHidden;
+}
+
 void CmPictureMasks::Replace(const CmSharedMaskGrid& mask) {
-    mOlder.reset();
+    mHasHidden = mHasHidden || !HidesNothing(mask);
     for (SmPacket& packet : mPackets) packet.mask = mask;
 }
 
@@ -61,19 +85,13 @@ void CmPictureMasks::Describe(std::uint64_t number, CmDxSurface& picture) {
     const std::uint64_t age = mLastNumber - number;
     if (age >= mPackets.size()) return picture.SetMask(GetMaskOfWholePicture());
     const auto own = mPackets.end() - 1 - static_cast<std::ptrdiff_t>(age);
-    // Over a picture of another size, the mask of an earlier one would lie elsewhere.
-    if (std::exchange(mSize, picture.GetImageSize()) != picture.GetImageSize())
-        for (auto packet = mPackets.begin(); packet != own; ++packet) packet->orientation = OtherOrientation;
     // Decoders also mark pictures that lack a lost one, although their own data is sound.
-    if (picture.GetMarkerFlag() && own->damage == SmDamage::None) {
-        own->damage = SmDamage::Corrupt;
-        for (auto next = own + 1; next != mPackets.end() && !next->isKeyFrame; ++next) next->damage = SmDamage::Corrupt;
+    if (picture.GetMarkerFlag() && !own->isDamaged) {
+        own->isDamaged = true;
+        for (auto next = own + 1; next != mPackets.end() && !next->isKeyFrame; ++next) next->isDamaged = true;
     }
-    CmSharedMaskGrid mask = FindOwnMask(*own, picture.GetTimeStamp());
-    if (own->damage != SmDamage::None) mask = Join(mask, FindEarlierMasks(own));
-    picture.SetDamaged(own->damage == SmDamage::Corrupt);
-    if (picture.IsDamaged() && !HidesNothing(mask)) mask = GetMaskOfWholePicture();
-    picture.SetMask(std::move(mask));
+    const bool isHidden = mHasHidden && own->isDamaged && !picture.ErasesHidden();
+    picture.SetMask(isHidden ? GetMaskOfWholePicture() : FindOwnMask(*own, picture.GetTimeStamp()));
     picture.SetNotes(own->notes);
     if (const std::uint64_t last = std::exchange(mDescribed, number);
         last != number && mLastNumber - last < mPackets.size())
@@ -86,20 +104,6 @@ CmSharedMaskGrid CmPictureMasks::FindOwnMask(const SmPacket& own, CmTimeStamp pi
     const auto found = std::find_if(mPackets.rbegin(), mPackets.rend(),
                                     [&](const SmPacket& packet) { return packet.time == pictureTime; });
     return found != mPackets.rend() && !HidesNothing(found->mask) ? found->mask : own.mask;
-}
-
-CmSharedMaskGrid CmPictureMasks::FindEarlierMasks(CmPackets::const_iterator own) const {
-    auto first = own;
-    do {
-        if (first == mPackets.begin()) break;
-        --first;
-    } while (!first->IsSoundKeyFrame());
-    CmSharedMaskGrid masks = first == mPackets.begin() ? mOlder : nullptr;
-    for (first -= std::min(first - mPackets.begin(), MostHeldPictures); first != own; ++first) {
-        const bool isTurned = first->orientation != own->orientation && !HidesNothing(first->mask);
-        masks = Join(masks, isTurned ? GetMaskOfWholePicture() : first->mask);
-    }
-    return masks;
 }
 
 }  // namespace NmMediaProcessing

@@ -4,10 +4,9 @@
 // A picture has the mask of the packet in which it was coded. If that hides nothing, it has the mask of the packet
 // whose time it bears, which is another one in streams with B pictures.
 //
-// What is missing in a picture is filled from earlier ones, up to the next sound key frame. Where packets were lost,
-// such a picture is hidden as a whole if its mask differs from those of the pictures from which it may have been
-// filled, or lies over them in another way. Where data is corrupt, or parameter sets were lost, a codec may also put
-// the hidden parts somewhere else, so the picture is hidden as a whole if there is any mask.
+// After a loss, a codec can put hidden parts of earlier pictures anywhere, up to the next sound key frame. The software
+// decoders are told of it and erase those parts from the pictures that they keep. With any other decoder, the pictures
+// are then hidden as a whole if anything has ever been hidden.
 //
 // Not thread-safe.
 #pragma once
@@ -17,6 +16,8 @@
 
 #include "MediaProcessing/DxSurface/DxSurface.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "MediaProcessing/GenericVideo/DecodedFrameTracker.h"
+#include "MediaProcessing/VideoCodecCommon/VideoDecoder.h"
 
 namespace NmMediaProcessing {
 
@@ -24,37 +25,42 @@ class CmPictureMasks {
 public:
     // Call this once for each packet, before it is decoded. Returns a number for Describe.
     std::uint64_t Add(const CmRawVideoByteDataAccess& packet, CmSharedNotes notes);
+    // Tells the decoder what the latest packet hides, and for its first picture whether anything was lost before it.
+    void PrepareDecoding(const SmDecodedFrameInfo& packet, bool isFirstPicture, SmFrameInfo& input);
+    // The pictures will get this mask after they have been delivered. It is not in their description, but erased too.
+    void SetMaskDrawnLater(CmSharedMaskGrid mask) { mDrawnLater = std::move(mask); }
     // The latest packet could not be decoded.
-    void NoteDamage() { mPackets.back().damage = SmDamage::Corrupt; }
+    void NoteDamage() { mPackets.back().isDamaged = true; }
     // Gives a picture that was coded in the packet with that number its mask and the packet's notes.
     void Describe(std::uint64_t number, CmDxSurface& picture);
     // Gives all packets up to now this mask.
     void Replace(const CmSharedMaskGrid& mask);
 
 private:
-    enum class SmDamage { None, Lost, Corrupt };
     struct SmPacket {
-        bool IsSoundKeyFrame() const { return isKeyFrame && damage == SmDamage::None; }
-
         NmTimeStamp::CmTimeStamp time;
         bool isKeyFrame;
-        SmDamage damage;  // This packet's, or that of one on which it depends.
-        std::uint32_t orientation;
+        bool followsLoss;
+        bool isDamaged;  // This packet, or one on which it depends, or that was lost.
         CmSharedMaskGrid mask;
         CmSharedNotes notes;  // They may hold the whole packet, so they are kept no longer than necessary.
     };
-    using CmPackets = std::deque<SmPacket>;
 
     CmSharedMaskGrid FindOwnMask(const SmPacket& own, NmTimeStamp::CmTimeStamp pictureTime) const;
-    // Returns what hides everything that was hidden in the pictures from which that of a damaged packet may be filled.
-    CmSharedMaskGrid FindEarlierMasks(CmPackets::const_iterator own) const;
 
-    CmPackets mPackets;  // The latest ones. The last of them has mLastNumber.
+    std::deque<SmPacket> mPackets;  // The latest ones. The last of them has mLastNumber.
     std::uint64_t mLastNumber = 0;
     std::uint64_t mDescribed = 0;  // The packet of the latest picture.
     std::int32_t mLastSequenceNumber = 0;
-    CmSharedMaskGrid mOlder;  // What the packets before them have hidden, beginning with a sound key frame.
-    SmSurfaceSize mSize;      // The latest picture's.
+    bool mHasHidden = false;  // In any packet until now.
+
+    CmSharedMaskGrid mDrawnLater;
+
+    // What the decoder is told, and what it was made from.
+    std::shared_ptr<const NmPlatform::SmHiddenCells> mHidden;
+    CmSharedMaskGrid mHiddenMask;
+    SmImageOrientation mHiddenOrientation;
+    bool mHiddenFieldsAreStacked = false;
 };
 
 }  // namespace NmMediaProcessing

@@ -119,15 +119,15 @@ TEST_P(CmStream, DamageCostsAtMostTheRestOfTheGroupAndShiftsNoLaterTime) {
     }
 }
 
-TEST_P(CmStream, PicturesThatLackDataAreMarkedUpToTheNextKeyFrame) {
+TEST_P(CmStream, APictureThatLacksDataStillShowsTheSceneOrTheOneBefore) {
     constexpr int None = -1;
     for (const std::size_t victim : {Group, Group + 1}) {
-        for (const int threads : {0, 3}) {
+        for (const bool replaces : {false, true}) {
             // How many tenths are left at the front, and how many of them follow zeros at the end.
             for (const auto& [front, back] :
                  {std::pair(1, None), std::pair(5, None), std::pair(5, 0), std::pair(5, 3)}) {
                 SCOPED_TRACE(testing::Message()
-                             << victim << ", " << threads << " threads, " << front << " and " << back << " tenths");
+                             << victim << ", " << replaces << ", " << front << " and " << back << " tenths");
                 CmClip clip = mClip;
                 const auto whole = clip[victim].GetPayload();
                 const std::ptrdiff_t tenth = std::ssize(whole) / 10;
@@ -138,12 +138,15 @@ TEST_P(CmStream, PicturesThatLackDataAreMarkedUpToTheNextKeyFrame) {
                 }
                 clip[victim] =
                     NmTesting::MakeVideoPacket(GetParam().codec, payload, clip[victim].time, clip[Group].time);
-                const std::vector<CmImage> images = DecodeAll(clip, {.numberOfThreads = threads});
+                const std::vector<CmImage> images = DecodeAll(clip, {.replacesIncomplete = replaces});
                 ASSERT_EQ(images.size(), Length);
+                const bool isKeyOfH265 = victim == Group && GetParam().codec == Codec::H265;
                 for (std::size_t i = 0; i < Length; ++i)
-                    EXPECT_EQ(images[i].GetAttributes().skip, i >= victim && i < 2 * Group) << "picture " << i;
-                if (threads != 0) continue;
+                    EXPECT_EQ(images[i].GetAttributes().skip, isKeyOfH265 && i >= victim && i < 2 * Group) << i;
                 EXPECT_LT(GetMeanDifference(GetPixels(images[victim]), GetPixels(mPictures[victim])), 25);
+                if (replaces && GetParam().bPictures == 0) {
+                    EXPECT_EQ(GetPixels(images[victim]), GetPixels(mPictures[victim - 1]));
+                }
             }
         }
     }

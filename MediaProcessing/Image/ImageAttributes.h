@@ -30,7 +30,9 @@ public:
     SmSubColorFormat subColorFormat = SmSubColorFormat::NotApplicable;
     double pixelAspectRatio = 1.0;   // The width of a pixel divided by its height.
     double secondScaleFactor = 1.0;  // Accompanies pixelAspectRatio.
-    bool isDamaged = false;          // Anything may be in any place, also what a mask should hide.
+    // After a loss, the decoder has erased what masks hide from the pictures to which this one can refer. Otherwise it
+    // can be in any place.
+    bool erasesHidden = false;
     bool skip = false;  // Decoders set this on estimated or damaged pictures, and motion detection ignores those.
 };
 

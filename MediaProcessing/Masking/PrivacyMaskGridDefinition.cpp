@@ -126,4 +126,9 @@ const CmSharedMaskGrid& GetMaskOfWholePicture() {
     return mask;
 }
 
+CmSharedMaskGrid JoinMasks(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b) {
+    if (!a || (b && b->Covers(*a))) return b;
+    return !b || a->Covers(*b) ? a : GetMaskOfWholePicture();
+}
+
 }  // namespace NmMediaProcessing

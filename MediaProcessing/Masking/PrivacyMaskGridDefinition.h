@@ -103,5 +103,7 @@ private:
 bool IsSamePrivacyMaskGrid(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b);
 // Returns a mask that hides the whole picture.
 const CmSharedMaskGrid& GetMaskOfWholePicture();
+// Returns a mask that hides at least what both of them hide. Null hides nothing.
+CmSharedMaskGrid JoinMasks(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b);
 
 }  // namespace NmMediaProcessing

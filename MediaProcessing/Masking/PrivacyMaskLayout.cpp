@@ -71,6 +71,24 @@ std::vector<SmMaskRectangle> TakeRectangles(Cells& cells, std::uint8_t value) {
 
 }  // namespace
 
+// A picture is made upright by turning and then flipping it, so the way back flips first.
+SmMaskRectangle ToStored(SmMaskRectangle area, std::uint64_t columns, std::uint64_t rows,
+                         const SmImageOrientation& orientation) {
+    const std::uint64_t lastColumn = columns - 1, lastRow = rows - 1;
+    if (orientation.verticalFlip) area = {area.left, lastRow - area.top, area.right, lastRow - area.bottom};
+    if (orientation.horizontalMirror) area = {lastColumn - area.right, area.bottom, lastColumn - area.left, area.top};
+    switch (orientation.quarterTurns) {
+        case 1:
+            return {lastRow - area.bottom, area.right, lastRow - area.top, area.left};
+        case 2:
+            return {lastColumn - area.right, lastRow - area.top, lastColumn - area.left, lastRow - area.bottom};
+        case 3:
+            return {area.top, lastColumn - area.left, area.bottom, lastColumn - area.right};
+        default:
+            return area;
+    }
+}
+
 CmPrivacyMaskLayout::CmPrivacyMaskLayout(const CmPrivacyMaskGridDefinition& grid) : mGrid(grid) {
     const auto [columns, rows] = grid.GetSize();
     Cells cells(rows, std::vector<std::uint8_t>(columns));

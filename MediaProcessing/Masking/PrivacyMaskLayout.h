@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "MediaProcessing/Image/ImageOrientation.h"
 #include "MediaProcessing/Masking/PrivacyMaskGridDefinition.h"
 
 namespace NmMediaProcessing {
@@ -19,6 +20,10 @@ struct SmMaskRectangle {
     std::uint64_t left, bottom, right, top;
     bool operator==(const SmMaskRectangle&) const = default;
 };
+
+// Returns where that area of an upright grid lies in the stored picture.
+SmMaskRectangle ToStored(SmMaskRectangle area, std::uint64_t columns, std::uint64_t rows,
+                         const SmImageOrientation& orientation);
 
 class CmPrivacyMaskLayout {
 public:

@@ -33,22 +33,8 @@ public:
     std::uint64_t GetColumnCount() const { return mOrientation.IsOnItsSide() ? mUprightRows : mUprightColumns; }
     std::uint64_t GetRowCount() const { return mOrientation.IsOnItsSide() ? mUprightColumns : mUprightRows; }
 
-    // A picture is made upright by turning and then flipping it, so the way back flips first.
-    SmMaskRectangle ToStored(SmMaskRectangle area) const {
-        const std::uint64_t lastColumn = mUprightColumns - 1, lastRow = mUprightRows - 1;
-        if (mOrientation.verticalFlip) area = {area.left, lastRow - area.top, area.right, lastRow - area.bottom};
-        if (mOrientation.horizontalMirror)
-            area = {lastColumn - area.right, area.bottom, lastColumn - area.left, area.top};
-        switch (mOrientation.quarterTurns) {
-            case 1:
-                return {lastRow - area.bottom, area.right, lastRow - area.top, area.left};
-            case 2:
-                return {lastColumn - area.right, lastRow - area.top, lastColumn - area.left, lastRow - area.bottom};
-            case 3:
-                return {area.top, lastColumn - area.left, area.bottom, lastColumn - area.right};
-            default:
-                return area;
-        }
+    SmMaskRectangle ToStored(const SmMaskRectangle& area) const {
+        return NmMediaProcessing::ToStored(area, mUprightColumns, mUprightRows, mOrientation);
     }
 
     // These take inclusive bounds in stored cells. The result can be empty if there are more cells than pixels.

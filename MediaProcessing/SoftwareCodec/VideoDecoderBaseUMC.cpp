@@ -34,7 +34,8 @@ void CmVideoDecoderBaseUMC::Reset() {
 void CmVideoDecoderBaseUMC::SetConfiguration(const SmVideoDecoderConfiguration& configuration) {
     const SmVideoDecoderConfiguration& held = GetConfiguration();
     if (configuration.lowDelay != held.lowDelay || configuration.frameSelection != held.frameSelection ||
-        configuration.luminanceOnly != held.luminanceOnly || configuration.numberOfThreads != held.numberOfThreads)
+        configuration.luminanceOnly != held.luminanceOnly || configuration.numberOfThreads != held.numberOfThreads ||
+        configuration.replacesIncomplete != held.replacesIncomplete)
         mReinitialise = true;
     CmSoftwareVideoDecoder::SetConfiguration(configuration);
 }
@@ -44,7 +45,8 @@ void CmVideoDecoderBaseUMC::OpenEngine() {
     const int threads = configuration.numberOfThreads < 0 ? NmPlatform::SmEngineOptions::AutomaticThreads
                                                           : std::max(configuration.numberOfThreads, 1);
     mEngine = NmPlatform::CmVideoEngine::Open(
-        mCodec, {threads, configuration.lowDelay, ToPictureSelection(configuration.frameSelection)});
+        mCodec, {threads, configuration.lowDelay, ToPictureSelection(configuration.frameSelection),
+                 configuration.replacesIncomplete});
     if (!mEngine) NM_THROW(CmUMCError, "the decoder cannot be initialised");
     mReinitialise = false;
 }
@@ -56,7 +58,9 @@ bool CmVideoDecoderBaseUMC::DecodeImage(const std::uint8_t* data, std::uint64_t 
     if (!mEngine || (mReinitialise && !draining && !mProgress.IsPending())) OpenEngine();
 
     NmPlatform::SmUnit unit{mProgress.Begin(data, draining ? 0 : size),
-                            {input.frameTag, input.time.GetTicks(), input.keyFrame}};
+                            {input.frameTag, input.time.GetTicks(), input.keyFrame},
+                            input.followsLoss,
+                            input.hidden};
     if (!draining && unit.bytes.size() < SmallestUnit) return true;
     NmPlatform::SmPicture picture;
     const SmDecoded result = mEngine->Decode(draining ? nullptr : &unit, picture);
@@ -64,8 +68,7 @@ bool CmVideoDecoderBaseUMC::DecodeImage(const std::uint8_t* data, std::uint64_t 
 
     if (result == SmDecoded::Picture) {
         status.frameTag = static_cast<std::int32_t>(picture.label.tag);
-        // Damage may show in later pictures, so somebody has to hear of it.
-        const bool isWanted = picture.damaged || NmTimeStamp::CmTimeStamp::FromTicks(picture.label.time) >= mSeekTarget;
+        const bool isWanted = NmTimeStamp::CmTimeStamp::FromTicks(picture.label.time) >= mSeekTarget;
         status.pictureReady = GetConfiguration().postProcessingFlag && isWanted;
         if (status.pictureReady) WriteImage(picture, image);
     }
@@ -88,6 +91,7 @@ void CmVideoDecoderBaseUMC::WriteImage(const NmPlatform::SmPicture& picture, CmI
     attributes.pixelAspectRatio = static_cast<double>(picture.aspectWidth) / picture.aspectHeight;
     attributes.secondScaleFactor = attributes.pixelAspectRatio;
     attributes.skip = picture.damaged;
+    attributes.erasesHidden = picture.erasesHidden;
 }
 
 bool CmVideoDecoderH264::DecodeImage(const std::uint8_t* data, std::uint64_t size, const SmFrameInfo& input,

@@ -27,12 +27,15 @@ bool CmVideoDecoderMxPEG::DecodeImage(const std::uint8_t* data, std::uint64_t si
 
     const SmVideoDecoderConfiguration& configuration = GetConfiguration();
     const NmPlatform::SmMxPEGFrame& frame = mBackEnd.GetFrame();
+    if (frame.key) mHidden = input.hidden;
+    mFollowsLoss = !frame.key && (mFollowsLoss || input.followsLoss);
     status.frameTag = input.frameTag;
     status.pictureReady = configuration.postProcessingFlag &&
                           (frame.key || configuration.frameSelection != SmFrameSelection::KeyPictures);
     if (!status.pictureReady) return true;
     image = mBackEnd.GetImage();
     image.GetAttributes().isKeyFrame = frame.key;
+    image.GetAttributes().erasesHidden = !image.GetAttributes().skip && (!mFollowsLoss || input.hidden == mHidden);
     image.GetAttributes().timeStamp = input.time;
     image.SetDisplayWidth(frame.width);
     image.SetDisplayHeight(frame.height);

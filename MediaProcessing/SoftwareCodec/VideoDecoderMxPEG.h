@@ -21,6 +21,9 @@ private:
     NmPlatform::CmMxPEGKit mKit;
     CmMxPEGImageBackEnd mBackEnd;
     CmChunkProgress mProgress;
+    // Tiles never move, so after a loss there is nothing to erase unless the mask has changed since the key frame.
+    std::shared_ptr<const NmPlatform::SmHiddenCells> mHidden;
+    bool mFollowsLoss = false;
 };
 
 }  // namespace NmMediaProcessing

@@ -22,6 +22,8 @@ constexpr CmTimeSpan LongestForAllFrames = CmTimeSpan::FromMilliseconds(200);
 constexpr CmTimeSpan LongestForReferenceFrames = CmTimeSpan::FromMilliseconds(700);
 // If a picture is earlier than the previous one by more than this, the camera's clock was set.
 constexpr CmTimeSpan LargestStepBack = CmTimeSpan::FromMilliseconds(-1000);
+// Some cameras send no further key frames.
+constexpr CmTimeSpan LongestWait = CmTimeSpan::FromMilliseconds(10'000);
 constexpr std::uint64_t SmallestReducedSide = 50;
 
 SmFrameSelection SelectFrames(SmDetectionScope scope, CmTimeSpan interval) {
@@ -48,6 +50,7 @@ SmVideoDecoderConfiguration MakeFullColorConfiguration(const SmStreamMotionDetec
     configuration.decoderImplementation =
         wanted == AutoNvidia || wanted == OnlyIntel || wanted == OnlyNvidia ? wanted : Ipp;
     configuration.softwareJpeg = true;
+    configuration.replacesIncomplete = true;
     return configuration;
 }
 
@@ -131,6 +134,7 @@ void CmStreamMotionDetection::Reset() {
     mLastKeyFrame.reset();
     mPreviousImage.Reset();
     mOverlay.Reset();
+    mSkippedFrom.reset();
     mHistogramGrids.clear();
     mLevelGrids.clear();
     for (CmRegionMotionDetection& detection : mRegionDetections) detection.Reset();
@@ -275,7 +279,11 @@ void CmStreamMotionDetection::OnImage(const CmImage& decoded) {
         NM_THROW(CmIntegrityError, "OnImage called when there are no outstanding frames in decoder.",
                  CmIntegrityErrorCode::InvalidState);
     mFramesSinceLastImage = 0;
-    if (decoded.GetAttributes().skip) return;
+    if (!decoded.GetAttributes().skip)
+        mSkippedFrom.reset();
+    else if (!mSkippedFrom)
+        mSkippedFrom = decoded.GetAttributes().timeStamp;
+    if (mSkippedFrom && decoded.GetAttributes().timeStamp - *mSkippedFrom < LongestWait) return;
     const CmImage image = ToProgressive(decoded);
     if (mPreviousImage.IsValid()) {
         const CmTimeStamp time = image.GetAttributes().timeStamp;

@@ -147,8 +147,9 @@ private:
     std::optional<CmGenericByteData> mLastKeyFrame;
 
     CmImage mPreviousImage;
-    SmPictureOrigin mExamined;                   // The same picture.
-    std::optional<std::uint32_t> mOverlayFlags;  // Set during CheckMotionLevelWithOverlay.
+    SmPictureOrigin mExamined;                             // The same picture.
+    std::optional<NmTimeStamp::CmTimeStamp> mSkippedFrom;  // All pictures since then were marked.
+    std::optional<std::uint32_t> mOverlayFlags;            // Set during CheckMotionLevelWithOverlay.
     CmImage mOverlay;
 
     std::uint32_t mCodec = SmVideoCodec::None;

@@ -13,6 +13,10 @@
 #include "MediaProcessing/VideoCodecCommon/VideoDecoderConfiguration.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 
+namespace NmPlatform {
+struct SmHiddenCells;
+}
+
 namespace NmMediaProcessing {
 
 class CmDxSurface;
@@ -22,17 +26,13 @@ class CmImage;
 struct SmFrameInfo {
     static constexpr std::int32_t NoTag = -1;
     static constexpr std::int32_t FlushTag = 0;
-    enum SmDifference : std::uint32_t { TagDiffers = 1, TimeDiffers = 2, KeyFrameDiffers = 4 };
 
     std::int32_t frameTag = NoTag;  // Comes back with the picture that was coded in this chunk.
     NmTimeStamp::CmTimeStamp time;
     bool keyFrame = false;
-
-    // Returns a mask of SmDifference bits.
-    constexpr std::uint32_t Compare(const SmFrameInfo& other) const {
-        return (frameTag != other.frameTag ? TagDiffers : 0u) | (time != other.time ? TimeDiffers : 0u) |
-               (keyFrame != other.keyFrame ? KeyFrameDiffers : 0u);
-    }
+    // For decoders that erase what is hidden from the pictures that they keep. See NmPlatform::SmUnit.
+    bool followsLoss = false;
+    std::shared_ptr<const NmPlatform::SmHiddenCells> hidden = {};
 };
 
 // How the caller recovers from a failed Decode.

@@ -47,6 +47,8 @@ struct SmVideoDecoderConfiguration {
     bool postProcessingFlag = true;  // If false, decoders keep their state up to date but deliver no pictures.
     bool lowDelay = false;           // Hold pictures back no longer than the stream requires.
     bool luminanceOnly = false;
+    // For motion detection: a picture of which data is missing looks like the one before it.
+    bool replacesIncomplete = false;
     std::uint32_t scaleDivisor = 1;    // Divides the width and height of the pictures; 0 counts as 1.
     std::int32_t numberOfThreads = 0;  // 0 and 1 mean one thread; a negative value lets the decoder choose.
     SmDecoderImplementation decoderImplementation = SmDecoderImplementation::AutoNvidia;
@@ -66,10 +68,10 @@ struct SmVideoDecoderConfiguration {
     constexpr bool EqualsExceptTarget(const SmVideoDecoderConfiguration& other) const {
         return frameSelection == other.frameSelection && postProcessingFlag == other.postProcessingFlag &&
                lowDelay == other.lowDelay && luminanceOnly == other.luminanceOnly &&
-               scaleDivisor == other.scaleDivisor && numberOfThreads == other.numberOfThreads &&
-               decoderImplementation == other.decoderImplementation && surfaceOutput == other.surfaceOutput &&
-               softwareJpeg == other.softwareJpeg && outputColor == other.outputColor &&
-               displayAdapter == other.displayAdapter;
+               replacesIncomplete == other.replacesIncomplete && scaleDivisor == other.scaleDivisor &&
+               numberOfThreads == other.numberOfThreads && decoderImplementation == other.decoderImplementation &&
+               surfaceOutput == other.surfaceOutput && softwareJpeg == other.softwareJpeg &&
+               outputColor == other.outputColor && displayAdapter == other.displayAdapter;
     }
     constexpr bool operator==(const SmVideoDecoderConfiguration& other) const {
         return EqualsExceptTarget(other) && targetHeight == other.targetHeight && targetWidth == other.targetWidth;

@@ -143,7 +143,6 @@ bool IsSoundRestOfSequenceSet(CmHeaderBits& bits, std::uint32_t subLayers, SmStr
     if (smallestBlockExponent > largestBlockExponent ||
         extraBlockExponent > largestBlockExponent - smallestBlockExponent)
         return false;
-    format.blockSize = 1u << (smallestBlockExponent + extraBlockExponent);
     SkipCodes(bits, 4);  // Transform sizes and depths.
     const bool scales = bits.Flag();
     if (scales && bits.Flag()) SkipScalingLists(bits);

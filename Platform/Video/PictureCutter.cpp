@@ -334,11 +334,12 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
             BeginPicture(picture, units.GetStart());
             picture.key = type == IdrSlice;
             unpairedField = ReadH264Field(payload);
-            picture.hasFields = unpairedField.has_value();
             CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
             bits.Unsigned();  // first_mb_in_slice
             bits.Unsigned();  // slice_type
-            NoteFormatOfPicture(picture, bits.Unsigned());
+            const std::uint32_t pictureSet = bits.Unsigned();
+            NoteFormatOfPicture(picture, pictureSet);
+            picture.usesCabac = pictureSet < mCabacSets.size() && mCabacSets[pictureSet];
         } else if (type == SequenceSet) {
             NoteFormat(picture, ReadH264SequenceSet(payload));
         } else if (type == PictureSet) {
@@ -406,7 +407,8 @@ bool CmPictureCutter::ReadH264PictureSet(Bytes payload) {
     mSequenceSetOfPictureSet[id] = static_cast<std::uint8_t>(sequenceSet);
 
     const int largeLists = mSequenceSets[sequenceSet].largeScalingLists;
-    bits.Skip(2);  // The entropy coding mode and the field order flag.
+    mCabacSets[id] = bits.Flag();
+    bits.Skip(1);  // The field order flag.
     const bool hasSliceGroups = bits.Unsigned() != 0;
     if (largeLists == 0 || hasSliceGroups) return true;
     for (int list = 0; list < 2; ++list) bits.Unsigned();   // The default numbers of references.
@@ -457,6 +459,7 @@ SmCodedPicture CmPictureCutter::CutH265(Bytes bytes) {
         } else if (slice) {
             BeginPicture(picture, units.GetStart());
             picture.key = type >= FirstRandomAccess;
+            picture.usesCabac = true;
             picture.leading = type == FirstSkippedLeading || type == LastSkippedLeading;
             picture.isReference = picture.key || type % 2 != 0;  // Table 7-1
             CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);

@@ -36,7 +36,6 @@ struct SmStreamFormat {
     std::uint32_t bitsPerSample = 8;  // 0 if luma and chroma differ.
     bool fullRange = false;           // Black is 0 and white 255, not 16 and 235. Read only for H.264 and H.265.
     bool usesBT709 = false;           // The sequence header says so. All other video counts as BT.601.
-    std::uint32_t blockSize = 0;      // H.265: the side of a coding tree block.
 
     std::uint32_t references = 0;  // H.264 and H.265: how many reference pictures the decoder must keep.
 
@@ -46,14 +45,7 @@ struct SmStreamFormat {
                references * ((width + macroblock - 1) / macroblock) * ((height + macroblock - 1) / macroblock) <=
                    MostReferenceMacroblocks;
     }
-    std::uint32_t GetBlocksPerRow() const { return GetBlocks(width); }
-    int GetBlockCount() const { return static_cast<int>(GetBlocksPerRow() * GetBlocks(height)); }
     bool operator==(const SmStreamFormat&) const = default;
-
-private:
-    std::uint32_t GetBlocks(std::uint64_t side) const {
-        return blockSize != 0 ? static_cast<std::uint32_t>((side + blockSize - 1) / blockSize) : 0;
-    }
 };
 
 struct SmCodedPicture {
@@ -65,7 +57,7 @@ struct SmCodedPicture {
     bool leading = false;     // The picture may refer to pictures before the last key picture.
     bool isReference = true;  // Only for H.265.
     bool damaged = false;     // A header is cut short or invalid, or there are more units than any camera makes.
-    bool hasFields = false;   // Only for H.264.
+    bool usesCabac = false;   // Arithmetic coding, which H.265 always uses.
     // H.264 and H.265: the picture's data holds three zeros in a row, which no encoder writes. They stand for data that
     // a camera, a network or a disk has lost.
     bool hasZeros = false;
@@ -120,6 +112,7 @@ private:
     SmCodec mCodec;
     std::array<SmSequenceSet, 32> mSequenceSets{};
     std::array<std::uint8_t, 256> mSequenceSetOfPictureSet{};
+    std::bitset<256> mCabacSets;       // H.264: the picture sets that ask for it.
     std::bitset<32> mUnsupportedSets;  // Those of the picture that is being cut.
 };
 

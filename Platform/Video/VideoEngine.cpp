@@ -4,23 +4,28 @@
 //
 // libavcodec does not say that a packet gave no picture, and with reordering the absence of output proves nothing. The
 // engine therefore watches the allocation of frames: a packet for which no frame is allocated is lost.
+//
+// It does not say either which parts of a picture have never arrived. Each frame is therefore painted in a colour that
+// no camera sends before it is decoded, and Complete looks where that colour is left. It runs before libavcodec gets
+// the next packet, so the engine may write into any frame to which later pictures can refer. With frame threads it may
+// not.
 #include "Platform/Video/VideoEngine.h"
 
 #include <algorithm>
 #include <atomic>
 #include <climits>
-#include <cstring>
 #include <deque>
+#include <limits>
 #include <new>
 #include <optional>
 #include <utility>
 
-#include "Platform/Video/PictureDamage.h"
 #include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/Signals.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
+#include <libavutil/pixdesc.h>
 }
 
 namespace NmPlatform {
@@ -104,7 +109,6 @@ SmPicture Describe(const AVFrame& frame, SmChroma chroma, const SmUnitLabel& lab
     if (frame.interlaced_frame != 0)
         picture.fieldOrder = frame.top_field_first != 0 ? SmFieldOrder::TopFirst : SmFieldOrder::BottomFirst;
     picture.intra = frame.pict_type == AV_PICTURE_TYPE_I;
-    picture.damaged = frame.decode_error_flags != 0;
     picture.label = label;
     return picture;
 }
@@ -131,25 +135,125 @@ Owned<AVFrame> RoundToEightBits(const AVFrame& frame, SmChroma chroma) {
     return rounded;
 }
 
-// Copies the picture from that row of its luminance on.
-void CopyPicture(const AVFrame& source, const AVFrame& target, std::uint32_t firstRow = 0) {
-    if (source.format != target.format || source.width > target.width || source.height > target.height) return;
-    const NmPixels::SmSourcePlanes planes = Describe(source, *ToChroma(source.format), {}).planes;
-    const NmPixels::SmSource sources[] = {planes.y, planes.cb, planes.cr};
-    for (int i = 0; i < 3; ++i) {
-        const std::uint32_t first = sources[i].height == planes.y.height ? firstRow : firstRow / 2;
-        if (first >= sources[i].height) continue;
-        NmPixels::Copy({sources[i].Row(first), sources[i].step, sources[i].width, sources[i].height - first},
-                       {target.data[i] + static_cast<std::ptrdiff_t>(first) * target.linesize[i], target.linesize[i],
-                        sources[i].width, sources[i].height - first});
+// A part of a picture, in pixels.
+struct SmArea {
+    int left, top, right, bottom;
+};
+
+SmArea GetWhole(const AVFrame& frame) { return {0, 0, frame.width, frame.height}; }
+
+// Returns that part of a plane. Its width is in bytes.
+NmPixels::SmTarget Cut(const AVFrame& frame, int plane, const SmArea& area) {
+    int across = 0, down = 0;
+    if (plane != 0) av_pix_fmt_get_chroma_sub_sample(static_cast<AVPixelFormat>(frame.format), &across, &down);
+    const int left = area.left >> across, right = (area.right + (1 << across) - 1) >> across;
+    const int top = area.top >> down, bottom = (area.bottom + (1 << down) - 1) >> down;
+    const int sampleSize = HasTenBits(frame.format) ? 2 : 1;
+    return {frame.data[plane] + std::ptrdiff_t{top} * frame.linesize[plane] + std::ptrdiff_t{left} * sampleSize,
+            frame.linesize[plane], static_cast<std::uint32_t>((right - left) * sampleSize),
+            static_cast<std::uint32_t>(bottom - top)};
+}
+
+void PaintBlack(const AVFrame& frame, const SmArea& area) {
+    constexpr std::uint8_t middleOfEightBits = 0x80, highByteOfTenBits = 0x02;
+    const std::uint8_t noColour = HasTenBits(frame.format) ? highByteOfTenBits : middleOfEightBits;
+    for (int plane = 0; plane < 3 && frame.data[plane] != nullptr; ++plane)
+        NmPixels::Fill(Cut(frame, plane, area), plane == 0 ? 0 : noColour);
+}
+
+// Continues the samples to the left and to the right of that part, if there are any, up to its middle.
+template <class Sample>
+void ContinueRows(const AVFrame& frame, const SmArea& area) {
+    for (int plane = 0; plane < 3 && frame.data[plane] != nullptr; ++plane) {
+        const NmPixels::SmTarget part = Cut(frame, plane, area);
+        for (std::uint32_t y = 0; y < part.height; ++y) {
+            auto* const row = reinterpret_cast<Sample*>(part.Row(y));
+            const std::size_t width = part.width / sizeof(Sample);
+            const bool hasLeft = area.left > 0, hasRight = area.right + 1 < frame.width;
+            const std::size_t middle = !hasRight ? width : hasLeft ? width / 2 : 0;
+            if (hasLeft) std::fill_n(row, middle, row[-1]);
+            if (hasRight) std::fill_n(row + middle, width - middle, row[width]);
+        }
     }
 }
 
-void PaintGray(AVFrame& frame) {
-    constexpr int middleOfEightBits = 0x80, highByteOfTenBits = 0x02;
-    for (int plane = 0; plane < 3; ++plane)
-        if (const AVBufferRef* const memory = frame.buf[plane])
-            std::memset(memory->data, HasTenBits(frame.format) ? highByteOfTenBits : middleOfEightBits, memory->size);
+// Takes that part of the other picture. It becomes black if there is none of the same format.
+void Replace(const AVFrame& frame, const SmArea& area, const AVFrame* source) {
+    if (source == nullptr || source->format != frame.format || source->width != frame.width ||
+        source->height != frame.height)
+        return PaintBlack(frame, area);
+    for (int plane = 0; plane < 3 && frame.data[plane] != nullptr; ++plane)
+        NmPixels::Copy(Cut(*source, plane, area), Cut(frame, plane, area));
+}
+
+// Returns what is hidden, and as much around it as filters and the rounding of the mask can touch.
+std::vector<SmArea> FindHidden(const AVFrame& frame, const SmHiddenCells& hidden) {
+    constexpr int margin = 16;
+    std::vector<SmArea> areas;
+    const int columns = hidden.columns, rows = static_cast<int>(hidden.cells.size()) / columns;
+    for (int row = 0; row < rows; ++row) {
+        const auto begin = hidden.cells.begin() + std::ptrdiff_t{row} * columns, end = begin + columns;
+        for (auto first = std::find(begin, end, true); first != end;) {
+            const auto last = std::find(first, end, false);
+            areas.push_back({std::max(static_cast<int>(first - begin) * frame.width / columns - margin, 0),
+                             std::max(row * frame.height / rows - margin, 0),
+                             std::min(static_cast<int>(last - begin) * frame.width / columns + margin, frame.width),
+                             std::min((row + 1) * frame.height / rows + margin, frame.height)});
+            first = std::find(last, end, true);
+        }
+    }
+    return areas;
+}
+
+// Paints over what is hidden. The encoder does not know of it, so what it predicts from there comes out wrong. That
+// shows least if these parts look like what is beside them.
+void Erase(const AVFrame& frame, const SmHiddenCells& hidden) {
+    const std::vector<SmArea> areas = FindHidden(frame, hidden);
+    for (const SmArea& area : areas) PaintBlack(frame, area);  // Afterwards, nothing hidden is beside any of them.
+    for (const SmArea& area : areas)
+        HasTenBits(frame.format) ? ContinueRows<std::uint16_t>(frame, area) : ContinueRows<std::uint8_t>(frame, area);
+}
+
+// No camera sends this colour.
+void PaintAsMissing(const AVFrame& frame) {
+    for (int plane = 1; plane < 3 && frame.data[plane] != nullptr; ++plane)
+        NmPixels::Fill(Cut(frame, plane, GetWhole(frame)), 0);
+}
+
+// Every codec decodes at least whole blocks of this size.
+constexpr int BlockSize = 16;
+
+// Returns the blocks that still have the colour of PaintAsMissing. Monochrome pictures have no colour, so nothing is
+// found in them.
+std::vector<SmArea> FindMissing(const AVFrame& frame, const SmArea& searched) {
+    std::vector<SmArea> missing;
+    if (frame.data[1] == nullptr) return missing;
+    int across = 0, down = 0;
+    av_pix_fmt_get_chroma_sub_sample(static_cast<AVPixelFormat>(frame.format), &across, &down);
+    const int sampleSize = HasTenBits(frame.format) ? 2 : 1;
+    const auto isMissing = [&](int x, int y) {
+        const auto isZero = [&](int plane) {
+            const std::uint8_t* const sample = frame.data[plane] + std::ptrdiff_t{y >> down} * frame.linesize[plane] +
+                                               std::ptrdiff_t{x >> across} * sampleSize;
+            return (sample[0] | sample[sampleSize - 1]) == 0;
+        };
+        return isZero(1) && isZero(2);
+    };
+    std::size_t blocks = 0, upperRows = 0, lowerRows = 0;
+    for (int top = searched.top; top < searched.bottom; top += BlockSize) {
+        for (int left = searched.left; left < searched.right; left += BlockSize, ++blocks) {
+            const SmArea block{left, top, std::min(left + BlockSize, frame.width),
+                               std::min(top + BlockSize, frame.height)};
+            const int x = (left + block.right) / 2, y = (top + block.bottom) / 2;
+            const bool lacksUpper = isMissing(x, std::max(y - 1, top)), lacksLower = isMissing(x, y);
+            upperRows += lacksUpper;
+            lowerRows += lacksLower;
+            if (lacksUpper || lacksLower) missing.push_back(block);
+        }
+    }
+    // The two rows belong to different fields. A frame can have only one, of which libavcodec makes the other.
+    if (upperRows + lowerRows == blocks && (upperRows == 0 || lowerRows == 0)) missing.clear();
+    return missing;
 }
 
 // Counts the pixels of a frame for as long as anything refers to its memory. Returns false without memory.
@@ -182,16 +286,14 @@ void AllowCallbacksOnAllThreads([[maybe_unused]] AVCodecContext& context) {
 #endif
 }
 
-// The number of the packet for which this thread has allocated a frame last. It then decodes the slices of that frame.
-thread_local Id decodingId = 0;
-
 class CmLibavEngine final : public CmVideoEngine {
 public:
     CmLibavEngine(SmCodec codec, const SmEngineOptions& options)
-        : mCodec(codec),
-          mOptions(options),
-          mCutter(codec),
-          mMayReorder(codec == SmCodec::H264 && !HoldsNothingBack()) {}
+        : mCodec(codec), mOptions(options), mCutter(codec), mMayReorder(codec == SmCodec::H264 && !HoldsNothingBack()) {
+        constexpr std::size_t mostFrames = 64;  // H.264 and H.265 hold up to 36.
+        mMissingReferences.reserve(mostFrames);
+        mHeld.reserve(mostFrames);
+    }
     // Closing the decoder ends its threads, which use the other members.
     ~CmLibavEngine() override { mContext.reset(); }
 
@@ -207,29 +309,38 @@ private:
     struct SmSent {
         Id id;
         SmLostUnit ifLost;
-        bool randomAccess, leading, fields;  // As the picture's own header says.
         bool hasFrame = false;
     };
     struct SmReady {
         Owned<AVFrame> frame;
         SmPicture picture;
     };
+    struct SmHeld {
+        Owned<AVFrame> frame;
+        CmSharedHiddenCells hidden;
+    };
 
     static int AllocateFrame(AVCodecContext* context, AVFrame* frame, int flags);
-    static void CountRows(AVCodecContext* context, const AVFrame* frame, int* offsets, int y, int structure, int rows);
+    // Notes a frame that libavcodec gets. Returns false, and releases the frame, without memory.
+    bool Hold(AVFrame& frame, bool isFirst);
     static int DecodeSlice(AVCodecContext* context, int (*work)(AVCodecContext*, void*), void* arguments, int* results,
                            int count, int size);
     static int DecodeSliceRows(AVCodecContext* context, int (*work)(AVCodecContext*, void*, int, int), void* arguments,
                                int* results, int count);
 
     // Both return NeedMore unless they fail; pictures go to mReady.
-    SmDecoded Submit(const SmCodedPicture& coded, Bytes bytes, SmUnitLabel label);
-    SmDecoded Send(const SmCodedPicture& coded, Bytes bytes, const SmUnitLabel& label);
+    SmDecoded Submit(const SmCodedPicture& coded, SmUnit& unit);
+    SmDecoded Send(const SmCodedPicture& coded, const SmUnit& unit);
+    void Complete(const SmCodedPicture& coded, const SmUnit& unit);
+    void StartErasing();
+    bool NeedsOtherHeaders(const SmCodedPicture& coded, Bytes bytes) const;
+    void BeginSlice();
+    void EndSlice(std::span<const int> results);
     void PaintMissingReferences();
-    void PaintMissingBlocks();
     void KeepHeaders(Bytes headers);
     void KeepParameterSets(Bytes headers);
     void AdaptToReordering();
+    void Reopen();
     bool ReceiveFrames();
     void DropUnitsWithoutFrame();
     void Enqueue(Owned<AVFrame> frame);
@@ -237,6 +348,9 @@ private:
     void Restart();
     bool UsesFrameThreads() const { return mUsesFrameThreads; }
     bool HoldsNothingBack() const { return mOptions.lowDelay || mOptions.selection == SmPictureSelection::Key; }
+    bool IsInIncompleteGroup(Id id) const {
+        return mIncompleteKey <= id && (mCompleteKey <= mIncompleteKey || id < mCompleteKey);
+    }
 
     // A stream can ask for more reordering than its header announces. No stream within the limits comes near this.
     std::int64_t GetMostPixels() const {
@@ -255,21 +369,32 @@ private:
     std::atomic<int> mThreadCount = 1;
     Owned<AVPacket> mPacket = Own(av_packet_alloc());
     std::deque<SmReady> mReady;
-    Owned<AVFrame> mDelivered;  // Backs the planes of the picture returned last. H.265 keeps it to conceal losses.
+    Owned<AVFrame> mDelivered;  // Backs the planes of the picture returned last.
     std::vector<SmLostUnit> mLost;
 
     // Only for H.265.
     decltype(AVCodecContext::execute) mExecute = avcodec_default_execute;  // What DecodeSlice has replaced.
     decltype(AVCodecContext::execute2) mExecute2 = avcodec_default_execute2;
-    Owned<AVFrame> mDecoding;                        // The picture that is being decoded, except by frame threads.
-    std::vector<Owned<AVFrame>> mMissingReferences;  // That picture's.
+    std::vector<const AVFrame*> mMissingReferences;  // Those of the picture that is being decoded.
+
+    bool mHasInvalidSlice = false;  // That picture.
+
+    // Not with frame threads.
+    std::vector<SmHeld> mHeld;           // The frames to which libavcodec may still refer.
+    const AVFrame* mDecoding = nullptr;  // The picture that is being decoded.
+    Owned<AVFrame> mLatest;              // The one before it.
+    CmSharedHiddenCells mHidden;         // Those of the current unit.
+    bool mHasHidden = false;             // In any unit until now.
+    bool mErases = false;                // Something has been lost since the last complete key picture.
+    bool mHasOwnHeaders = false;         // The current picture came after a unit that had only headers.
+    bool mLacksHeaders = false;          // Those of the current group were lost.
 
     std::vector<std::uint8_t> mHeaders;  // Headers that came without a picture, to be sent with the next one.
     std::optional<SmStreamFormat> mFormat;
     Id mLatestKey = 0;  // The packet that began the current group.
     Id mNextLeading = 0;
-    CmPictureDamage mDamage;
-    bool mStarted = false;       // A key picture has been sent.
+    Id mIncompleteKey = std::numeric_limits<Id>::max(), mCompleteKey = 0;  // The first and the latest one. See damaged.
+    bool mStarted = false;                                                 // A key picture has been sent.
     bool mKeyAnnounced = false;  // A unit had the key flag but no picture, and no picture has come since.
     bool mRecovered = false;     // A picture without missing references has come out since.
 
@@ -284,8 +409,6 @@ private:
     // Shared with AllocateFrame, which libavcodec may call on its own threads.
     NmThread::CmCriticalSection mSection{"CmLibavEngine"};
     std::deque<SmSent> mSent NM_GUARDED_BY(mSection);
-    // Since the latest random access picture, in H.265.
-    bool mLeadingReferencesMissing NM_GUARDED_BY(mSection) = false;
     std::optional<Id> mRefused NM_GUARDED_BY(mSection);  // The latest packet whose format is not supported.
 };
 
@@ -299,28 +422,21 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
     context->get_buffer2 = AllocateFrame;
     AllowCallbacksOnAllThreads(*context);
     context->thread_count = mOptions.threads;
-    context->thread_type = HoldsNothingBack() ? FF_THREAD_SLICE : FF_THREAD_SLICE | FF_THREAD_FRAME;
+    context->thread_type = HoldsNothingBack() || mHasHidden ? FF_THREAD_SLICE : FF_THREAD_SLICE | FF_THREAD_FRAME;
     // Enqueue decides about pictures with missing references. Without UNALIGNED, cropping at the left edge is inexact.
     context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT | AV_CODEC_FLAG_UNALIGNED;
     if (mOptions.selection == SmPictureSelection::Reference) context->skip_frame = AVDISCARD_NONREF;
     if (mMayReorder) context->strict_std_compliance = FF_COMPLIANCE_STRICT;
-    if (mCodec == SmCodec::H264) context->draw_horiz_band = CountRows;
-    if (mCodec == SmCodec::H265) {
-        constexpr std::size_t mostReferences = 16;
-        mMissingReferences.reserve(mostReferences);
-        // Frame threads take over the functions that are set now. Slice threads replace them by their own.
-        context->execute = DecodeSlice;
-        context->execute2 = DecodeSliceRows;
-    }
     {
         const NmThread::CmBlockedSignals blocked;  // The decoder starts its threads here.
         if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
     }
-    if (mCodec == SmCodec::H265 && context->execute != DecodeSlice) {
+    mUsesFrameThreads = (context->active_thread_type & FF_THREAD_FRAME) != 0;
+    if (mCodec == SmCodec::H265 && !mUsesFrameThreads) {
         mExecute = std::exchange(context->execute, DecodeSlice);
         mExecute2 = std::exchange(context->execute2, DecodeSliceRows);
     }
-    mUsesFrameThreads = (context->active_thread_type & FF_THREAD_FRAME) != 0;
+    if (!mUsesFrameThreads) context->error_concealment = 0;  // It would hide from Complete what is missing.
     mThreadCount = context->thread_count;
     mContext = std::move(context);
     return true;
@@ -336,51 +452,44 @@ int CmLibavEngine::AllocateFrame(AVCodecContext* context, AVFrame* frame, int fl
         av_frame_unref(frame);
         result = AVERROR(ENOMEM);
     }
+    const bool isH265 = engine.mCodec == SmCodec::H265;
+    // The frame's memory may hold a picture from before a reset. Other codecs fill what is missing themselves.
+    if (result >= 0 && isH265 && engine.UsesFrameThreads()) PaintBlack(*frame, GetWhole(*frame));
+
     const NmThread::CmScopedCriticalSectionLock lock(engine.mSection);
     if (!supported || !fits) engine.mRefused = frame->pts;
     const auto sent = std::ranges::find(engine.mSent, frame->pts, &SmSent::id);
     if (result < 0 || sent == engine.mSent.end()) return result;
-    // After its own frame, an H.265 picture gets one for each reference that is missing. No exception may pass through
-    // libavcodec, so the list must not grow beyond its capacity.
-    auto& missing = engine.mMissingReferences;
-    const bool own = !std::exchange(sent->hasFrame, true);
-    // Where filtering is switched on or off between two slices, the rows at the edge are counted by none of them.
-    constexpr int mostUncountedRows = 20;
-    if (engine.mCodec == SmCodec::H264 && own && !sent->fields)
-        engine.mDamage.ExpectParts(frame->pts, context->height - mostUncountedRows);
-    if (engine.mCodec != SmCodec::H265) return result;
-    if (own) {
-        decodingId = frame->pts;
-        if (sent->randomAccess) engine.mLeadingReferencesMissing = false;
-        if (sent->leading && engine.mLeadingReferencesMissing) engine.mDamage.NoteDamage(frame->pts);
-        if (engine.UsesFrameThreads()) return result;
-        engine.mDecoding.reset(av_frame_clone(frame));
-        if (!engine.mDelivered) PaintGray(*frame);  // Its memory may hold a picture from before a reset.
-        return result;
-    }
-    // A random access picture refers to no other. It only names the references of the leading pictures that follow it.
-    // Reference pictures also name those that were left out on purpose, without referring to them.
-    if (sent->randomAccess)
-        engine.mLeadingReferencesMissing = true;
-    else if (engine.mOptions.selection != SmPictureSelection::Reference)
-        engine.mDamage.NoteDamage(frame->pts);
-    if (missing.size() < missing.capacity() && !engine.UsesFrameThreads()) missing.emplace_back(av_frame_clone(frame));
-    return result;
+    const bool isFirst = !std::exchange(sent->hasFrame, true);
+    return engine.UsesFrameThreads() || engine.Hold(*frame, isFirst) ? result : AVERROR(ENOMEM);
 }
 
-// libavcodec calls this for each row of macroblocks that it has decoded in H.264. It marks the frame itself only later,
-// and not at all if threads decode several pictures at once and hold some back.
-void CmLibavEngine::CountRows(AVCodecContext* context, const AVFrame* frame, int*, int, int, int rows) {
-    static_cast<CmLibavEngine*>(context->opaque)->mDamage.AddParts(frame->pts, std::max(rows, 0));
+// No exception may pass through libavcodec, so no list may grow beyond its capacity.
+bool CmLibavEngine::Hold(AVFrame& frame, bool isFirst) {
+    Owned<AVFrame> held(mHeld.size() < mHeld.capacity() ? av_frame_clone(&frame) : nullptr);
+    if (!held) {
+        av_frame_unref(&frame);
+        return false;
+    }
+    if (isFirst || mCodec != SmCodec::H265) {
+        PaintAsMissing(frame);
+        mDecoding = held.get();
+    }
+    // A picture also gets a frame for each reference that is missing. In H.265 they come after its own, and in H.264
+    // before it.
+    if (!isFirst && mCodec == SmCodec::H265) mMissingReferences.push_back(held.get());
+    if (!isFirst && mCodec == SmCodec::H264) StartErasing();
+    mHeld.push_back({std::move(held), mHidden});
+    return true;
 }
 
 // libavcodec calls this to decode one slice of an H.265 picture.
 int CmLibavEngine::DecodeSlice(AVCodecContext* context, int (*work)(AVCodecContext*, void*), void* arguments,
                                int* results, int count, int size) {
     auto& engine = *static_cast<CmLibavEngine*>(context->opaque);
-    engine.PaintMissingReferences();
+    engine.BeginSlice();
     const int result = engine.mExecute(context, work, arguments, results, count, size);
-    engine.mDamage.NoteSlice(decodingId, {results, static_cast<std::size_t>(count)});
+    engine.EndSlice({results, static_cast<std::size_t>(count)});
     return result;
 }
 
@@ -388,31 +497,80 @@ int CmLibavEngine::DecodeSlice(AVCodecContext* context, int (*work)(AVCodecConte
 int CmLibavEngine::DecodeSliceRows(AVCodecContext* context, int (*work)(AVCodecContext*, void*, int, int),
                                    void* arguments, int* results, int count) {
     auto& engine = *static_cast<CmLibavEngine*>(context->opaque);
-    engine.PaintMissingReferences();
+    engine.BeginSlice();
     const int result = engine.mExecute2(context, work, arguments, results, count);
-    engine.mDamage.NoteSlice(decodingId, {results, static_cast<std::size_t>(count)});
+    engine.EndSlice({results, static_cast<std::size_t>(count)});
     return result;
+}
+
+void CmLibavEngine::BeginSlice() {
+    PaintMissingReferences();
+    // If the picture already has its last block, an earlier slice had no end.
+    if (mDecoding == nullptr || mDecoding->data[1] == nullptr) return;
+    const SmArea lastBlock{(mDecoding->width - 1) / BlockSize * BlockSize,
+                           (mDecoding->height - 1) / BlockSize * BlockSize, mDecoding->width, mDecoding->height};
+    mHasInvalidSlice = mHasInvalidSlice || FindMissing(*mDecoding, lastBlock).empty();
+}
+
+void CmLibavEngine::EndSlice(std::span<const int> results) {
+    mHasInvalidSlice = mHasInvalidSlice || std::ranges::any_of(results, [](int result) { return result < 0; });
 }
 
 // libavcodec has painted them gray, which would spread over all pictures up to the next key picture.
 void CmLibavEngine::PaintMissingReferences() {
-    for (const Owned<AVFrame>& reference : mMissingReferences)
-        if (reference && mDelivered) CopyPicture(*mDelivered, *reference);
+    if (mMissingReferences.empty()) return;
+    // Reference pictures also name those that were left out on purpose, without referring to them.
+    if (mOptions.selection != SmPictureSelection::Reference) StartErasing();
+    for (const AVFrame* const reference : mMissingReferences) Replace(*reference, GetWhole(*reference), mLatest.get());
     mMissingReferences.clear();
 }
 
-// Where the data of an H.265 picture ended too early, libavcodec leaves what the frame's memory held before.
-void CmLibavEngine::PaintMissingBlocks() {
-    const Owned<AVFrame> frame = std::exchange(mDecoding, nullptr);
-    if (!frame || !mDelivered || !mFormat) return;
-    const int decoded = mDamage.GetDecodedParts(frame->pts);
-    if (decoded < mFormat->GetBlockCount())
-        CopyPicture(*mDelivered, *frame,
-                    static_cast<std::uint32_t>(decoded) / mFormat->GetBlocksPerRow() * mFormat->blockSize);
+void CmLibavEngine::StartErasing() {
+    if (std::exchange(mErases, true)) return;
+    for (const SmHeld& held : mHeld)
+        if (held.hidden) Erase(*held.frame, *held.hidden);
+}
+
+// A camera can send its parameter sets only once, and they can be lost. If libavcodec then decodes pictures with those
+// of a smaller size, it finds no error, but needs only the first part of the data.
+bool CmLibavEngine::NeedsOtherHeaders(const SmCodedPicture& coded, Bytes bytes) const {
+    const bool hasSizeInPicture = mCodec == SmCodec::H263 || mCodec == SmCodec::MxPEG || coded.shortHeader;
+    if (hasSizeInPicture || coded.hasParameters || mHasOwnHeaders) return false;
+    std::vector<std::uint8_t> half = mParameterSets;
+    half.insert(half.end(), bytes.begin(), bytes.begin() + std::ssize(bytes) / 2);
+    CmLibavEngine probe(mCodec, {});
+    SmUnit unit{half, {.key = true}};
+    SmPicture picture;
+    if (probe.OpenDecoder(mContext->codec_id)) probe.Decode(&unit, picture);
+    return probe.mCompleteKey != 0;
+}
+
+// Fills what is missing of the picture that has just been decoded, before anything refers to it.
+void CmLibavEngine::Complete(const SmCodedPicture& coded, const SmUnit& unit) {
+    const AVFrame* const picture = std::exchange(mDecoding, nullptr);
+    if (picture == nullptr) return;
+    std::vector<SmArea> missing = FindMissing(*picture, GetWhole(*picture));
+    if (unit.label.key) mLacksHeaders = unit.followsLoss || (missing.empty() && NeedsOtherHeaders(coded, unit.bytes));
+    const bool isInvalid = std::exchange(mHasInvalidSlice, false) || coded.hasZeros || mLacksHeaders;
+    const bool isIncomplete = isInvalid || !missing.empty();
+    if (isIncomplete) {
+        StartErasing();
+        // Even without an error, some of what has arrived may be in the wrong place.
+        if (isInvalid || mHasHidden || mOptions.replacesIncomplete) missing = {GetWhole(*picture)};
+        if (unit.label.key && (mCodec == SmCodec::H265 || !mLatest))
+            mIncompleteKey = IsInIncompleteGroup(picture->pts) ? mIncompleteKey : picture->pts;
+    } else if (unit.label.key) {
+        mErases = false;
+        mCompleteKey = picture->pts;
+    }
+    for (const SmArea& area : missing) Replace(*picture, area, mLatest.get());
+    if (mErases && mHidden) Erase(*picture, *mHidden);
+    mLatest = Own(av_frame_clone(picture));
 }
 
 void CmLibavEngine::KeepParameterSets(Bytes headers) {
     if (headers.size() > MaximumKeptHeaders) return;
+    if (mCodec == SmCodec::MPEG4) mParameterSets.clear();  // There is only one sequence header at a time.
     // Most cameras repeat their sets. The latest ones are kept last, because they replace earlier ones.
     const auto known = std::search(mParameterSets.begin(), mParameterSets.end(), headers.begin(), headers.end());
     if (known != mParameterSets.end()) mParameterSets.erase(known, known + static_cast<std::ptrdiff_t>(headers.size()));
@@ -425,22 +583,31 @@ void CmLibavEngine::AdaptToReordering() {
     constexpr int enoughPictures = 8;
     const bool mayReorder = mIsReordered || (mMayReorder && mShownInOrder < enoughPictures);
     if (mayReorder == mMayReorder || (mMayReorder && mContext->has_b_frames == 0)) return;
-    Drain();
     mMayReorder = mayReorder;
+    Reopen();
+}
+
+// The options of a decoder apply only to a new one.
+void CmLibavEngine::Reopen() {
+    Drain();
     if (OpenDecoder(mContext->codec_id)) mHeaders = mParameterSets;
 }
 
 SmDecoded CmLibavEngine::Decode(SmUnit* unit, SmPicture& picture) {
-    if (mCodec != SmCodec::H265) mDelivered.reset();
+    mDelivered.reset();
     mLost.clear();
     if (mReady.empty() && unit == nullptr) {
         Drain();
     } else if (mReady.empty()) {
         const SmCodedPicture coded = mCutter.Cut(unit->bytes);
-        const Bytes bytes = unit->bytes.first(coded.size);
+        SmUnit first = *unit;
+        first.bytes = unit->bytes.first(coded.size);
         unit->bytes = unit->bytes.subspan(coded.size);
-        const SmDecoded result = Submit(coded, bytes, unit->label);
-        if (result != SmDecoded::NeedMore) {
+        const SmDecoded result = Submit(coded, first);
+        // A picture that cannot be decoded costs no other picture, unless a group begins with it.
+        if (result == SmDecoded::Damaged && !first.label.key && mStarted && !UsesFrameThreads()) {
+            StartErasing();
+        } else if (result != SmDecoded::NeedMore) {
             Drain();
             return result;
         }
@@ -456,9 +623,12 @@ void CmLibavEngine::Reset() {
     Restart();
     mReady.clear();
     mDelivered.reset();
+    mLatest.reset();
 }
 
-SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnitLabel label) {
+SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, SmUnit& unit) {
+    const Bytes bytes = unit.bytes;
+    SmUnitLabel& label = unit.label;
     const auto skip = [&](SmDecoded result) {
         mLost.push_back({label.tag, SmLoss::Plain});
         return result;
@@ -479,7 +649,7 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
     const bool keyMissing = std::exchange(mKeyAnnounced, !coded.hasPicture && (label.key || mKeyAnnounced));
     if (keyMissing && coded.hasPicture && !label.key) Drain();
 
-    if (mCodec == SmCodec::H264 && coded.hasParameters) KeepParameterSets(bytes.first(coded.headerSize));
+    if (coded.hasParameters) KeepParameterSets(bytes.first(coded.headerSize));
     const bool onlyKeys = mOptions.selection == SmPictureSelection::Key;
     const bool isLeftOut = onlyKeys || (mOptions.selection == SmPictureSelection::Reference && !coded.isReference);
     if (!coded.hasPicture || (!label.key && (!mStarted || isLeftOut))) {
@@ -501,9 +671,12 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
         mContext->coded_width == 0)
         return skip(SmDecoded::Damaged);
     if (bytes.size() > INT_MAX - MaximumKeptHeaders) return skip(SmDecoded::Unsupported);
+    mHasHidden = mHasHidden || unit.hidden;
+    if (label.key && mHasHidden && UsesFrameThreads()) Reopen();
     if (mCodec == SmCodec::H264 && label.key && !HoldsNothingBack()) AdaptToReordering();
+    if (unit.followsLoss && !label.key) StartErasing();
 
-    const SmDecoded result = Send(coded, bytes, label);
+    const SmDecoded result = Send(coded, unit);
     // A stream with B pictures holds even its key pictures back.
     if (onlyKeys) Drain();
     return result;
@@ -515,18 +688,21 @@ void CmLibavEngine::KeepHeaders(Bytes headers) {
     mHeaders.insert(mHeaders.end(), headers.begin(), headers.end());
 }
 
-SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, Bytes bytes, const SmUnitLabel& label) {
-    // If the data of an H.265 slice is cut short, libavcodec reads zeros and decodes blocks from them up to the end of
-    // the picture. These bytes mean "end of the slice" instead, so that the missing blocks show in mDamage. After the
-    // real end of a slice they are ignored. Zeros at the end of the data belong to no slice, and may stand for lost
-    // data.
+SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, const SmUnit& unit) {
+    Bytes bytes = unit.bytes;
+    const SmUnitLabel& label = unit.label;
+    // If the data of a slice with arithmetic coding is cut short, libavcodec reads zeros and decodes blocks from them
+    // up to the end of the picture. These bytes mean "end of the slice" instead, so that Complete finds the missing
+    // blocks. After the real end of a slice they are ignored. Zeros at the end of the data belong to no slice, and may
+    // stand for lost data.
     constexpr std::size_t endOfSliceBytes = 4096;
-    while (mCodec == SmCodec::H265 && !bytes.empty() && bytes.back() == 0) bytes = bytes.first(bytes.size() - 1);
+    while (coded.usesCabac && !bytes.empty() && bytes.back() == 0) bytes = bytes.first(bytes.size() - 1);
     std::vector<std::uint8_t> joined = std::exchange(mHeaders, {});
-    if (!joined.empty() || mCodec == SmCodec::H265) {
+    mHasOwnHeaders = !joined.empty();
+    if (!joined.empty() || coded.usesCabac) {
         joined.reserve(joined.size() + bytes.size() + endOfSliceBytes);
         joined.insert(joined.end(), bytes.begin(), bytes.end());
-        if (mCodec == SmCodec::H265) joined.insert(joined.end(), endOfSliceBytes, 0xFF);
+        if (coded.usesCabac) joined.insert(joined.end(), endOfSliceBytes, 0xFF);
         bytes = joined;
     }
     // libavcodec copies a packet that has no buffer of its own, and adds the padding that it needs.
@@ -536,15 +712,14 @@ SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, Bytes bytes, const Sm
     {
         const NmThread::CmScopedCriticalSectionLock lock(mSection);
         const SmLoss ifLost = coded.leading && !mRecovered ? SmLoss::Leading : SmLoss::Plain;
-        mSent.push_back({mPacket->pts, {label.tag, ifLost}, coded.key, coded.leading, coded.hasFields});
+        mSent.push_back({mPacket->pts, {label.tag, ifLost}});
     }
-    mDamage.AddPicture(mPacket->pts);
-    if (coded.hasZeros) mDamage.NoteDamage(mPacket->pts);
-    if (mCodec == SmCodec::H265 && mFormat) mDamage.ExpectParts(mPacket->pts, mFormat->GetBlockCount());
+    std::erase_if(mHeld, [](const SmHeld& held) { return av_buffer_get_ref_count(held.frame->buf[0]) == 1; });
+    mHidden = unit.hidden;
     mStarted = true;
     if (label.key) mLatestKey = mPacket->pts;
     const bool accepted = avcodec_send_packet(mContext.get(), mPacket.get()) >= 0;
-    PaintMissingBlocks();
+    Complete(coded, unit);
     const bool received = ReceiveFrames();
     // Damage can make an MPEG-4 key picture say that it is not coded. libavcodec takes that for no error, and builds
     // the pictures that follow on those before it.
@@ -583,8 +758,6 @@ void CmLibavEngine::DropUnitsWithoutFrame() {
         if (!sent.hasFrame) {
             mTimes.Drop(sent.id, sent.ifLost.loss);
             mLost.push_back(sent.ifLost);
-            // See Send. Frame threads may already have decoded what follows.
-            if (mCodec == SmCodec::MPEG4 && sent.randomAccess) mDamage.NoteDamage(sent.id);
         }
         mSent.pop_front();
     }
@@ -610,9 +783,8 @@ void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
     const Id id = frame->pts;
     if (HasTenBits(frame->format)) frame = RoundToEightBits(*frame, *chroma);
     SmPicture picture = Describe(*frame, *chroma, *label);
-    if (picture.damaged) mDamage.NoteDamage(id);
-    // The second field of a key picture may refer to the first.
-    picture.damaged = mDamage.ShowsDamage(id, picture.intra || label->key);
+    picture.damaged = IsInIncompleteGroup(id);
+    picture.erasesHidden = !UsesFrameThreads();
     // The H.264 decoder's own value is that of an earlier sequence header if the last one does not tell.
     picture.fullRange = mFormat && mFormat->fullRange;
     picture.usesBT709 = mFormat && mFormat->usesBT709;
@@ -632,8 +804,8 @@ void CmLibavEngine::Restart() {
     if (mStarted) avcodec_flush_buffers(mContext.get());
     mStarted = mRecovered = mKeyAnnounced = false;
     mTimes.Clear();
-    mDamage.Clear();
     mMissingReferences.clear();
+    mDecoding = nullptr;
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mSent.clear();
     mRefused.reset();

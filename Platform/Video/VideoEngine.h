@@ -25,7 +25,17 @@ struct SmEngineOptions {
     int threads = 1;
     bool lowDelay = false;  // Threads work on the slices of one picture, since working on several holds pictures back.
     SmPictureSelection selection = SmPictureSelection::All;
+    // A picture of which data is missing looks like the one before it. Otherwise it shows what has arrived, unless
+    // anything is hidden.
+    bool replacesIncomplete = false;
 };
+
+// The cells of a grid over the coded picture that a privacy mask hides, row by row. Some of them are.
+struct SmHiddenCells {
+    int columns = 0;
+    std::vector<bool> cells;
+};
+using CmSharedHiddenCells = std::shared_ptr<const SmHiddenCells>;
 
 // One or more whole coded pictures. Decode removes what it has taken from the front of the bytes.
 struct SmUnit {
@@ -33,6 +43,9 @@ struct SmUnit {
     // Applies to the next picture taken. With the key flag, H.264 and H.265 can also begin at a picture that is not an
     // IDR or IRAP picture.
     SmUnitLabel label;
+    // Units on which this one may depend are missing. Before a key picture, these are its parameter sets.
+    bool followsLoss = false;
+    CmSharedHiddenCells hidden = {};  // Null if nothing is.
 };
 
 enum class SmFieldOrder { Progressive, TopFirst, BottomFirst };
@@ -46,9 +59,12 @@ struct SmPicture {
     std::uint32_t aspectWidth = 1, aspectHeight = 1;  // The shape of a pixel.
     SmFieldOrder fieldOrder = SmFieldOrder::Progressive;
     bool intra = false;
-    // Data of this picture is missing or invalid, or of one that it refers to. Threads that decode several H.264
-    // pictures at once lose some of these marks if there are B pictures.
+    // Data of the last key picture is missing, and nothing could take its place so well that the pictures that follow
+    // show no false motion.
     bool damaged = false;
+    // After a loss, what is hidden has been erased from all pictures to which this one can refer. Threads that work on
+    // several pictures at once prevent that.
+    bool erasesHidden = true;
     SmUnitLabel label;
 };
 

@@ -23,7 +23,14 @@ CmCommit CmApplyPrivacyMask::ReadSettings() {
         commitBase();
         mHasOwnMask = mask != nullptr;
         if (mask) mApplier.SetMask(std::move(mask));
+        SetMaskDrawnLater(mDrawnLater);
     };
+}
+
+void CmApplyPrivacyMask::SetMaskDrawnLater(const CmSharedMaskGrid& mask) {
+    mDrawnLater = mask;
+    const bool drawsOwn = mHasOwnMask && IsEnabled();
+    CmImageTransform::SetMaskDrawnLater(NmMediaProcessing::JoinMasks(mask, drawsOwn ? mApplier.GetMask() : nullptr));
 }
 
 std::optional<std::string> CmApplyPrivacyMask::FindMaskingValue(const std::string& setting, const std::string& value) {

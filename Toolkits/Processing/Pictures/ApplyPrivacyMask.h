@@ -17,10 +17,12 @@ private:
     std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
     bool DrawsMasks() const override { return true; }
     CmDataPtr Process(CmDataPtr item) override;
+    void SetMaskDrawnLater(const CmSharedMaskGrid& mask) override;
     void Transform(NmMediaProcessing::CmImage& image) override { mApplier.Apply(image); }
 
     CmStandAloneAPM mApplier;
     bool mHasOwnMask = false;
+    CmSharedMaskGrid mDrawnLater;
 };
 
 }  // namespace NmToolkit

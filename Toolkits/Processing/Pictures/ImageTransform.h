@@ -33,9 +33,15 @@ protected:
     // Changes a picture that is not empty. Throwing NmError::CmError empties it.
     virtual void Transform(NmMediaProcessing::CmImage& image) { image.Transform(*mTransformation); }
 
+    bool IsEnabled() const { return mEnabled; }
     // Returns the setting "enable".
     virtual bool ReadEnable() { return Settings().IsExactlyTrue("enable", true); }
     bool DrawsMasks() const override { return mUndrawnMask.GetMask() != nullptr; }
+    // Inside, the mask lies elsewhere if the scene has moved.
+    void SetMaskDrawnLater(const CmSharedMaskGrid& mask) override {
+        CmZKRSourceToolkit::SetMaskDrawnLater(
+            mask && mMasks == SmMasks::DrawFirst ? NmMediaProcessing::GetMaskOfWholePicture() : mask);
+    }
 
 private:
     const CmTransformationMaker mMaker;

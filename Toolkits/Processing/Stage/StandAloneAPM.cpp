@@ -43,9 +43,7 @@ void CmStandAloneAPM::Apply(CmImage& image) {
         const SmInterlacing interlacing = image.GetAttributes().interlacing;
         if (interlacing == SmInterlacing::SeparateTopFirst || interlacing == SmInterlacing::SeparateBottomFirst)
             CmImageDeinterlace(/*halvePixelAspectRatio=*/true).Execute(image);
-        if (!image.GetAttributes().isDamaged) return image.Transform(*mTransformation);
-        CmPrivacyMaskTransform wholePicture(CmPrivacyMaskLayout(*GetMaskOfWholePicture()), /*skipRemovable=*/false);
-        image.Transform(wholePicture);
+        image.Transform(*mTransformation);
     } catch (const NmError::CmError&) {
         EmptyImage(image);
     }

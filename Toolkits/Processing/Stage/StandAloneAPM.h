@@ -34,8 +34,7 @@ public:
     void SetRemovableMasksLifted(bool lifted);
     bool AreRemovableMasksLifted() const { return mLifted; }
 
-    // Draws the mask in place, and over all of a damaged picture. Stacked fields are woven first. If it cannot be
-    // drawn, the image is emptied.
+    // Draws the mask in place. Stacked fields are woven first. If it cannot be drawn, the image is emptied.
     void Apply(NmMediaProcessing::CmImage& image);
 
 private:

@@ -27,6 +27,7 @@
 #include <typeinfo>
 #include <vector>
 
+#include "MediaProcessing/GenericByteData/PacketNotes.h"
 #include "Primitives/Thread/Condition.h"
 #include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Live/HeldMasks.h"
@@ -110,6 +111,11 @@ protected:
     virtual const ImProperty* GetImposedMask() const { return nullptr; }
     // An update has changed the mask that a stage inside imposes. Live items that this stage still holds get it too.
     virtual void ReplaceHeldMasks(const ImProperty& /*mask*/) {}
+    // Stages outside draw this mask over the pictures that leave this one. A decoder must know of it to protect what is
+    // hidden after a loss. Null if they draw none of their own.
+    virtual void SetMaskDrawnLater(const NmMediaProcessing::CmSharedMaskGrid& mask) {
+        if (mInnerStage != nullptr) mInnerStage->SetMaskDrawnLater(mask);
+    }
     // Returns true if the stage draws masks into pictures.
     virtual bool DrawsMasks() const { return false; }
     // Turns an item into the stage's output, or into null if there is none. Live out-of-band data does not get here.

@@ -26,6 +26,7 @@ private:
     void ApplyDecoderConfiguration(const SmConfiguration& configuration) override {
         mDecoder.SetConfiguration(configuration);
     }
+    void SetMaskDrawnLater(const CmSharedMaskGrid& mask) override { mDecoder.SetMaskDrawnLater(mask); }
     CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
     void PrepareUpdate() override;
     std::uint32_t Move(const SmMove& move) override;

@@ -132,17 +132,26 @@ TEST(Masks, CoverTheSamePartOfTheSceneWhenFlippedOrTurned) {
               "2x2;00;10");
 }
 
-TEST(Masks, OfAStageBehindTheDecoderCoverAllOfADamagedPicture) {
-    CmClip clip = GetWhiteClip();
-    const auto payload = clip[10].GetPayload();
-    clip[10] = MakeVideoPacket(SmVideoCodec::H264, payload.first(payload.size() - 10), clip[10].time, clip[10].time);
+// What the mask hides is green. Half of picture 11 is missing, and all of picture 13.
+TEST(Masks, OfAStageBehindTheDecoderHideTheSameAfterALoss) {
+    CmClip clip = MakeVideoClip({.pictures = 40,
+                                 .groupLength = 40,
+                                 .source = "color=c=white",
+                                 .filters = "noise=c0s=40,scroll=h=0.05:v=0.02,"
+                                            "drawbox=w=iw/2-16:h=ih/2-16:color=0x004000:t=fill"});
+    const auto payload = clip[11].GetPayload();
+    clip[11] = MakeVideoPacket(SmVideoCodec::H264, payload.first(payload.size() / 2), clip[11].time, clip[0].time);
+    clip.erase(clip.begin() + 13);
     CmSourceScript camera;
     camera.AddRecords(clip);
-    CmTestChain chain(camera, Nest({"apply_privacy_mask mask='2x2;10;00'", "video_decoder"}));
+    CmTestChain chain(camera, Nest({"apply_privacy_mask mask='2x2;10;00'", "image_resize width='176' height='144'",
+                                    "video_decoder"}));
     const CmItems pictures = chain.Connect().Walk();
-    ASSERT_EQ(pictures.size(), 40u);
-    for (std::size_t i = 0; i < pictures.size(); ++i)
-        EXPECT_EQ(ReadMask(*pictures[i]), i / 10 == 1 ? "2x2;11;11" : TopLeft) << "picture " << i;
+    ASSERT_EQ(pictures.size(), 39u);
+    for (const CmItem& picture : pictures) {
+        for (const auto& [x, y] : {std::pair(0.25, 0.25), {0.55, 0.25}, {0.25, 0.55}, {0.75, 0.75}})
+            EXPECT_EQ(SampleAt(*picture, x, y) < 90, x < 0.5 && y < 0.5) << IndexOf(*picture) << ": " << x << ", " << y;
+    }
 }
 
 TEST(Masks, OfAnInnerStageTakeEffectWithTheUpdate) {

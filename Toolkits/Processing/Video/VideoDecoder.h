@@ -60,6 +60,10 @@ private:
     void ApplyDecoderConfiguration(const SmConfiguration& configuration) override;
     void PrepareUpdate() override;
     void ReplaceHeldMasks(const ImProperty& mask) override;
+    void SetMaskDrawnLater(const CmSharedMaskGrid& mask) override {
+        mPlaybackDecoder.SetMaskDrawnLater(mask);
+        mLiveDecoder.SetMaskDrawnLater(mask);
+    }
     void StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) override;
     void StopLive() override;
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
