@@ -437,6 +437,107 @@ void DetectMotion(CmRandomRecording& drawn) {
     EXPECT_TRUE(hasMotion || compared < 4);
 }
 
+// The picture of a dark room. Somebody walks through it from picture 60 to picture 110, past a bright quarter that a
+// mask hides.
+const CmClip& FilmWalk(std::uint32_t codec, int slices, int groupLength) {
+    static std::map<std::tuple<std::uint32_t, int, int>, CmClip> clips;
+    CmClip& clip = clips[{codec, slices, groupLength}];
+    if (!clip.empty()) return clip;
+    SmVideoClipOptions options{.codec = codec,
+                               .width = 320,
+                               .height = 192,
+                               .pictures = 150,
+                               .groupLength = groupLength,
+                               .source = "color=c=0x505050"};
+    options.filters =
+        "noise=c0s=20,drawbox=w=iw/2-8:h=ih/2-8:color=white:t=fill,split[room][copy];"
+        "[copy]crop=24:64:200:110,drawbox=color=0xA0A0A0:t=fill[walker];"
+        "[room][walker]overlay=x='(n-60)*6':y=80:enable='between(n,60,110)',noise=c0s=4:c0f=t";
+    const std::string count = "slices=" + std::to_string(slices);
+    if (codec == NmMediaProcessing::SmVideoCodec::H264) options.arguments = {"-x264-params", count};
+    if (codec == NmMediaProcessing::SmVideoCodec::H265)
+        options.arguments = {"-x265-params",
+                             "log-level=none:pools=2:frame-threads=1:scenecut=0:open-gop=0:"
+                             "repeat-headers=1:info=0:" +
+                                 count};
+    return clip = MakeVideoClip(options);
+}
+
+// Returns what is left of a packet: nothing, its beginning, or all but one of its slices.
+std::vector<std::uint8_t> LosePart(CmRandomRecording& drawn, std::span<const std::uint8_t> payload) {
+    const std::ptrdiff_t size = std::ssize(payload);
+    std::vector<std::uint8_t> left(payload.begin(), payload.end());
+    const int way = drawn.Draw(3);
+    if (way == 0) left.clear();
+    if (way == 1) left.resize(static_cast<std::size_t>(size * (2 + drawn.Draw(8)) / 10));
+    if (way != 2) return left;
+    const std::uint8_t startCode[] = {0, 0, 1};
+    const auto findUnit = [&](auto from) {
+        return std::search(from, left.end(), std::begin(startCode), std::end(startCode));
+    };
+    const auto unit = findUnit(left.begin() + drawn.Draw(static_cast<int>(size)));
+    if (unit != left.end()) left.erase(unit, findUnit(unit + 1));
+    return left;
+}
+
+// The link loses parts of pictures. That shows nothing that is hidden, hides nothing else, and nobody passes unseen.
+void WatchOverALossyLink(CmRandomRecording& drawn) {
+    using Codec = NmMediaProcessing::SmVideoCodec;
+    const auto codec = drawn.Pick<std::uint32_t>({Codec::H264, Codec::H265, Codec::MPEG4});
+    const int slices = drawn.Pick({1, 4}), groupLength = drawn.Pick({25, 150});
+    CmClip received;
+    std::string losses;
+    std::int64_t keyTime = 0;
+    std::uint16_t number = 0;
+    for (const SmClipPacket& packet : FilmWalk(codec, slices, groupLength)) {
+        if (packet.keyFrame) keyTime = packet.time;
+        std::vector<std::uint8_t> payload(packet.GetPayload().begin(), packet.GetPayload().end());
+        if (++number < 135 && !packet.keyFrame && drawn.Draw(30) == 0) {
+            payload = LosePart(drawn, payload);
+            losses += " " + std::to_string(number - 1) + ": " + std::to_string(payload.size());
+        }
+        if (!payload.empty()) received.push_back(MakeVideoPacket(codec, payload, packet.time, keyTime, number));
+    }
+    const std::string decoder = drawn.Pick({"video_decoder", "video_decoder number_of_threads='4'"});
+    SCOPED_TRACE(decoder + ", codec " + std::to_string(codec) + ", " + std::to_string(slices) + " slices, groups of " +
+                 std::to_string(groupLength) + ", bytes left of pictures" + losses);
+    CmSourceScript camera;
+    camera.SetMask(0, 1, PrivacyMaskFromString("2x2;10;00"));
+    const auto watch = [&](const std::string& stage, const auto& look) {
+        const std::shared_ptr live = Create<ImLiveSourceToolkit>(Wrap(stage, camera.GetDescription()));
+        std::set<std::string> provided;
+        live->Connect({PropertyKeys::HasMotion}, provided, Patience);
+        live->StartLiveStream(nullptr);
+        camera.PushLive(received);
+        for (std::int64_t time = 0; time < ClipBeginTime + 135 * PictureInterval;) {
+            ImData* data = nullptr;
+            if (live->GetLiveData(data, Patience) != StatusSuccess) continue;
+            const std::unique_ptr<ImData> item(data);
+            time = item->GetBeginTimeStamp();
+            look(*item, (time - ClipBeginTime) / PictureInterval);
+        }
+        camera.ClearLive();
+    };
+    watch(decoder, [](const ImData& item, std::int64_t picture) {
+        const auto& image = dynamic_cast<const ImImage&>(item);
+        constexpr int darkest = 30, brightest = 205, mostWrongSamples = 20;
+        int bright = 0, black = 0;
+        for (std::uint64_t y = 0; y < image.GetHeight(); ++y) {
+            const std::uint8_t* const row = image.GetPlaneData(0) + y * image.GetPlaneRowStride(0);
+            bright += static_cast<int>(std::count_if(row, row + image.GetWidth(), [](int v) { return v > brightest; }));
+            black += static_cast<int>(std::count_if(row, row + image.GetWidth(), [](int v) { return v < darkest; }));
+        }
+        EXPECT_LE(bright, mostWrongSamples) << "something hidden shows in picture " << picture;
+        EXPECT_LT(black, static_cast<int>(image.GetWidth() * image.GetHeight() / 3)) << "picture " << picture;
+    });
+    bool hasMotion = false;
+    watch("stream_motion_detection on_level='0.004' off_level='0.002'", [&](const ImData& item, std::int64_t picture) {
+        hasMotion |=
+            picture > 60 && picture < 115 && ValueOf<ImBooleanProperty>(item, PropertyKeys::HasMotion).value_or(false);
+    });
+    EXPECT_TRUE(hasMotion);
+}
+
 void Listen(CmRandomRecording& drawn) {
     if (drawn.soundPackets == 0) return;
     CmTestPlayer player(Wrap("audio_decoder channels='1' sampling_rate='8000'", drawn.table.description));
@@ -641,6 +742,7 @@ constexpr struct {
              {"new mask of a stalled tile", UpdateMaskOfStalledTile},
              {"recorder", Record},
              {"motion", DetectMotion},
+             {"lossy link", WatchOverALossyLink},
              {"sound", Listen},
              {"film", ExportFilm},
              {"new mask of a film", UpdateMaskOfFilm},
