@@ -3,6 +3,7 @@
 #include <algorithm>
 
 using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
@@ -12,7 +13,8 @@ CmColumnTimeline::CmColumnTimeline(const std::vector<SmPlacedArchive>& archives,
     for (const auto& [archive, place] : archives)
         if (const SmArchiveColumnRange* const records = archive->FindColumn(mColumn);
             records != nullptr && mRecorded.Contains(archive->recordingTime))
-            Add({&archive->name, archive->recordingTime, place, records, 0});
+            Add({&archive->name, archive->recordingTime, place, records, 0},
+                !column.media.empty() && archive->FindColumn(column.media) == nullptr);
     mArchives = mEntries.size();
     for (std::size_t i = 0; i < mArchives; ++i)
         if (HasNew(i)) mByBegin.push_back({i, {}});
@@ -29,17 +31,22 @@ void CmColumnTimeline::SetLive(const SmBrowsedColumn& column, const SmTablePlace
     if (!column.live.first.IsValid() || !mRecorded.Contains(column.liveAge)) return;
     mLiveTable = column.liveTable;
     mLiveRecords = column.live;
-    Add({&mLiveTable, column.liveAge, place, &mLiveRecords, 0});
+    Add({&mLiveTable, column.liveAge, place, &mLiveRecords, 0}, !column.liveHasMedia);
 }
 
-void CmColumnTimeline::Add(SmEntry entry) {
+// A table is empty if its sequences hold no records.
+void CmColumnTimeline::Add(SmEntry entry, bool isEmpty) {
     entry.begin = mEntries.size();
     if (mIsState && !mEntries.empty()) {
+        // The first piece of a sequence with a single picture lasts a millisecond, and the next one begins with it.
         const SmArchiveColumnRange& previous = *mEntries.back().records;
+        const CmTimeStamp begin = entry.records->first.GetBegin();
+        const bool isPoint = previous.last.GetEnd() == previous.last.GetBegin() + CmTimeSpan::FromMilliseconds(1);
         if (previous.lastMetaData == entry.records->firstMetaData &&
-            previous.last.GetEnd() == entry.records->first.GetBegin())
+            (begin == previous.last.GetEnd() || (isPoint && begin == previous.last.GetBegin())))
             entry.begin = FindBeginOfLast(mEntries.size() - 1);
     }
+    if (isEmpty && entry.begin == mEntries.size() && entry.records->IsSingleRecord()) return;
     mEntries.push_back(entry);
 }
 

@@ -53,7 +53,7 @@ private:
         std::size_t begin;  // The entry in which the first record begins.
     };
 
-    void Add(SmEntry entry);
+    void Add(SmEntry entry, bool isEmpty);
     SmPlayedTable Describe(std::size_t entry) const;
     // Returns the first entry at the place or after it.
     std::size_t Find(std::size_t place) const;

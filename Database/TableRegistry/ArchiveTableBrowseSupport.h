@@ -69,6 +69,9 @@ struct SmBrowsedColumn {
     NmTimeStamp::CmTimeStamp liveAge;
     NmTimeStamp::CmTimeSlice liveSlice;  // The media's, or the whole table's if it has none.
     SmArchiveColumnRange live;           // Its name is that of the column.
+    // For the recorded sequences, the column whose records they hold. A split can leave one that holds none.
+    std::string media = {};
+    bool liveHasMedia = true;
 };
 
 // A split or a move to another bank gives records another table, but of the same age.

@@ -78,10 +78,12 @@ void CmArchiveTableReadCursor::Open(const CmNameMap<CmTableColumn*>& columns) {
     const CmReadLock lock(mBrowseLock);
     WrapReadErrors(NM_LOCATION, CmCursorError::Open, "Error opening archive table read cursor!", [&] {
         mInner->Open(columns);
-        SmTimeLine timeLine{mLiveName, mLiveTable, *mInner,       mArchives,   mCache,
-                            mRecorded, mCurrent,   mCurrentTable, mSearchedAt, {}};
-        for (const auto& [name, column] : columns)
+        SmTimeLine timeLine{mLiveName, mLiveTable, *mInner,       mArchives,  mCache,
+                            mRecorded, mCurrent,   mCurrentTable, mSearchedAt};
+        for (const auto& [name, column] : columns) {
             if (column->GetType() == SmColumnKind::CommitSequence) timeLine.sequenceColumn = name;
+            if (column->GetType() == SmColumnKind::Master) timeLine.mediaColumn = name;
+        }
         try {
             for (const auto& [name, column] : columns) {
                 mColumns.push_back(std::make_unique<CmColumnWalker>(timeLine, name, column->GetType()));

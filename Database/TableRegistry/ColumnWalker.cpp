@@ -55,6 +55,7 @@ CmColumnWalker::CmColumnWalker(const SmTimeLine& timeLine, std::string name, SmC
     mColumn.recorded.start.reset();  // The tables are the same wherever the cursor starts.
     mColumn.liveTable = timeLine.liveName;
     mColumn.live.name = mName;
+    if (kind == SmColumnKind::CommitSequence) mColumn.media = timeLine.mediaColumn;
     if (const auto& start = timeLine.recorded.start) mPlace = {{start->time, start->time}, start->age};
 }
 
@@ -85,6 +86,8 @@ const SmBrowsedColumn& CmColumnWalker::Describe() {
     mColumn.live.first = records.firstRecord;
     mColumn.live.firstMetaData = records.firstMetaData;
     mColumn.live.last = records.lastRecord;
+    if (!mColumn.media.empty())
+        mColumn.liveHasMedia = mTimeLine.live.GetOuterRecords(mColumn.media).firstRecord.IsValid();
     // The first record changes the age before it can be read, so the age is asked last.
     mColumn.liveAge = mTimeLine.liveTable.GetRecordingTime();
     return mColumn;
@@ -133,7 +136,10 @@ bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
     const auto findTables = [&](SmRecordings recordings) {
         return mTimeLine.archives.FindTablesAt(column, time, mTimeLine.currentTable, recordings);
     };
-    const std::vector<SmPlayedTable> recording = findTables(SmRecordings::Covering);
+    // For the current time, the caller wants the record beside that of another column. Where the table before was
+    // deleted, the rest of a sequence begins before the first picture.
+    const std::vector<SmPlayedTable> recording =
+        findTables(time == mTimeLine.currentTime ? SmRecordings::Current : SmRecordings::Covering);
     // If a clock was set back by less than the longest interval, the tables before and after that are one recording.
     const auto current = std::find_if(recording.begin(), recording.end(), [&](const SmPlayedTable& each) {
         return each.place == 0 && each.first.GetBegin() <= time && time < each.last.GetEnd();
@@ -177,7 +183,7 @@ bool CmColumnWalker::SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeS
 // Goes to the record at the time, in the recording where the cursor is. Returns false if there is none.
 bool CmColumnWalker::GoBeside(CmTimeStamp time) {
     const auto tables =
-        mTimeLine.archives.FindTablesAt(Describe(), time, mTimeLine.currentTable, SmRecordings::Covering);
+        mTimeLine.archives.FindTablesAt(Describe(), time, mTimeLine.currentTable, SmRecordings::Current);
     return SeekAmong(tables, time, SmMoveMode::AtOrBefore) && mPiece.slice.Contains(time);
 }
 

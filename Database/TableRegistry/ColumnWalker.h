@@ -35,7 +35,8 @@ struct SmTimeLine {
     const NmTimeStamp::CmTimeStamp& currentTime;
     const SmTableKey& currentTable;              // Where the last complete move has ended. Without a name at first.
     const NmTimeStamp::CmTimeStamp& searchedAt;  // See SmCursorPlace.
-    std::string sequenceColumn;                  // Empty if the live table has none.
+    // Empty if the live table has none.
+    std::string sequenceColumn = {}, mediaColumn = {};
 };
 
 class CmColumnWalker {

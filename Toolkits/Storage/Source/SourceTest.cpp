@@ -130,6 +130,32 @@ TEST_F(StorageSource, APictureDoesNotGetTheMotionOfAnotherRecordingOfTheSameTime
 }
 
 // The clock was set back, so a time was recorded twice.
+// A camera has lost its clock, and gets it back later. Nobody searches meanwhile.
+TEST_F(StorageSource, LookingForMotionKeepsTheOrderOfRecordings) {
+    constexpr int hour = 90'000;  // In pictures.
+    CmTestRecording(mServer, "gate").Add(MakePictures(0, 5));
+    CmTestRecording(mServer, "gate")
+        .Add(MakePictures(2 * hour, 2 * hour + 10))
+        .AddMotion(TimeOf(2 * hour), TimeOf(2 * hour + 1));
+    CmTestPlayer player(mServer.DescribeSource(Gate), {HasMotion});
+    ASSERT_EQ(player.At(player->MoveTo(TimeOf(2 * hour), MoveToMode::Time)), 2 * hour);
+    CmTestRecording(mServer, "gate").Add(MakePictures(-hour, 5 - hour)).AddMotion(TimeOf(-hour), TimeOf(1 - hour));
+    for (const int picture : {2 * hour + 5, -hour}) EXPECT_EQ(player.At(player->MoveNext()), picture);
+    CmTestRecording(mServer, "gate").Add(MakePictures(3 * hour, 3 * hour + 5));
+    EXPECT_EQ(player.At(player->MoveNext()), 3 * hour);
+}
+
+// Its camera stores one picture for an alarm, and the server splits the table in the quiet time.
+TEST_F(StorageSource, NextSequenceEndsAfterASequenceOfOnePictureWasSplit) {
+    CmTestRecording recording(mServer, "gate");
+    recording.Add(MakePictures(0, 1), 0);
+    recording.connection->CreateLocalArchive("gate", "");
+    CmTestPlayer player(mServer.DescribeSource(Gate));
+    ASSERT_EQ(player.At(player->MoveFirst()), 0);
+    EXPECT_EQ(player->MoveNextSequence(), StatusNone);
+    EXPECT_EQ(player->MovePreviousSequence(), StatusNone);
+}
+
 TEST_F(StorageSource, FindsMotionAndSequencesOfTheRecordingThatItPlays) {
     CmTestRecording(mServer, "gate").Add(MakePictures(0, 10));
     CmTestRecording(mServer, "gate").Add(MakePictures(2, 12)).AddMotion(TimeOf(7), TimeOf(8));

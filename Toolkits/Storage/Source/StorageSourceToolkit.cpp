@@ -343,12 +343,16 @@ std::uint32_t CmQVKStorageSourceToolkit::MovePrevious() {
 }
 
 // Where the archive before a sequence was deleted, the rest of it begins with that archive's last picture. So this goes
-// on to the first record.
+// on to the first record. If that is the one at which it began, there is no other sequence.
 template <class Step>
 std::uint32_t CmQVKStorageSourceToolkit::MoveToSequence(const Step& step) {
     return Move([&](auto& cursor, auto& reader) {
-        return step(cursor, reader.GetSequenceColumnId()) &&
-               cursor.MoveTo(reader.GetPrimaryColumnId(), cursor.GetCurrentTimeStamp(), SmMoveMode::AtOrAfter);
+        const SmCursorPlace start = cursor.GetPlace();
+        if (!step(cursor, reader.GetSequenceColumnId()) ||
+            !cursor.MoveTo(reader.GetPrimaryColumnId(), cursor.GetCurrentTimeStamp(), SmMoveMode::AtOrAfter))
+            return false;
+        const SmCursorPlace end = cursor.GetPlace();
+        return end.time != start.time || end.age != start.age || end.liveTable != start.liveTable;
     });
 }
 
