@@ -13,8 +13,8 @@
 #include <mutex>
 #include <numeric>
 #include <optional>
-#include <set>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "Database/Engine/Database.h"
@@ -245,7 +245,7 @@ private:
             Forget(mDeletionNames, request.name);
         }
     }
-    void Forget(std::multiset<std::string>& names, const std::string& name) {
+    void Forget(std::unordered_multiset<std::string>& names, const std::string& name) {
         const std::lock_guard lock(mLock);
         if (const auto found = names.find(name); found != names.end()) names.erase(found);
     }
@@ -281,7 +281,7 @@ private:
     mutable std::mutex mLock;
     std::vector<NmDatabase::SmArchiveRequest> mArchivings;
     std::deque<NmDatabase::SmArchiveTableDeletion> mDeletions;
-    std::multiset<std::string> mArchivingNames, mDeletionNames;  // Also of the task that is running.
+    std::unordered_multiset<std::string> mArchivingNames, mDeletionNames;  // Also of the task that is running.
     std::optional<NmDatabase::CmDatabase> mDatabase;
 };
 

@@ -17,6 +17,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -127,8 +128,9 @@ private:
     NmCommon::CmStopwatch mSinceLastClockCheck NM_GUARDED_BY(mClockLock);
     NmTimeStamp::CmTimeStamp mClockIsTrustedFrom NM_GUARDED_BY(mClockLock);
     mutable NmThread::CmCriticalSection mQueueing;  // Held while an archive is queued unless it is queued already.
-    std::map<std::string, SmAttempts> mAttempts NM_GUARDED_BY(mQueueing);
-    std::map<std::string, SmDeletion> mDeletions NM_GUARDED_BY(mQueueing);   // The queued ones, by the archive's name.
+    std::unordered_map<std::string, SmAttempts> mAttempts NM_GUARDED_BY(mQueueing);
+    // The queued ones, by the archive's name.
+    std::unordered_map<std::string, SmDeletion> mDeletions NM_GUARDED_BY(mQueueing);
     std::map<std::wstring, std::uint64_t> mCopies NM_GUARDED_BY(mQueueing);  // See ReserveRoom.
 };
 
