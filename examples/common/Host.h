@@ -255,12 +255,15 @@ private:
     // Empties the pipe at once, because that limits the number of groups, and a packet of sound is a group, too.
     void Collect() {
         for (bool isStopped = false;;) {
-            DataPtr group = mGroups.Read(/*timeout=*/100);
+            DataPtr group = mGroups.Read(/*timeout=*/0);
             if (!group && isStopped) return;
             std::unique_lock lock(mWaiting.lock);
             mWaiting.change.wait(lock, [this] { return mWaiting.bytes < MostBytes || mWaiting.isStopped; });
             isStopped = mWaiting.isStopped;  // What the recorder has handed out last is still to be read.
-            if (!group) continue;
+            if (!group) {
+                mWaiting.change.wait_for(lock, std::chrono::milliseconds(50), [this] { return mWaiting.isStopped; });
+                continue;
+            }
             mWaiting.bytes += GetSize(*group);
             mWaiting.groups.push_back(std::move(group));
             mWaiting.change.notify_all();
