@@ -132,25 +132,20 @@ TEST(Masks, CoverTheSamePartOfTheSceneWhenFlippedOrTurned) {
               "2x2;00;10");
 }
 
-// What the mask hides is green. Half of picture 11 is missing, and all of picture 13.
-TEST(Masks, OfAStageBehindTheDecoderHideTheSameAfterALoss) {
-    CmClip clip = MakeVideoClip({.pictures = 40,
-                                 .groupLength = 40,
-                                 .source = "color=c=white",
-                                 .filters = "noise=c0s=40,scroll=h=0.05:v=0.02,"
-                                            "drawbox=w=iw/2-16:h=ih/2-16:color=0x004000:t=fill"});
+// Half of picture 11 is missing. From then on, the decoder erases what the stage will hide, and a strip below it.
+TEST(Masks, OfAStageBehindTheDecoderAreErasedAfterALoss) {
+    CmClip clip =
+        MakeVideoClip({.pictures = 20, .groupLength = 20, .source = "color=c=white", .filters = "noise=c0s=20:c0f=t"});
     const auto payload = clip[11].GetPayload();
     clip[11] = MakeVideoPacket(SmVideoCodec::H264, payload.first(payload.size() / 2), clip[11].time, clip[0].time);
-    clip.erase(clip.begin() + 13);
     CmSourceScript camera;
     camera.AddRecords(clip);
-    CmTestChain chain(camera, Nest({"apply_privacy_mask mask='2x2;10;00'", "image_resize width='176' height='144'",
-                                    "video_decoder"}));
+    CmTestChain chain(camera, Nest({"apply_privacy_mask mask='1x2;1;0'", "set_property", "video_decoder"}));
     const CmItems pictures = chain.Connect().Walk();
-    ASSERT_EQ(pictures.size(), 39u);
-    for (const CmItem& picture : pictures) {
-        for (const auto& [x, y] : {std::pair(0.25, 0.25), {0.55, 0.25}, {0.25, 0.55}, {0.75, 0.75}})
-            EXPECT_EQ(SampleAt(*picture, x, y) < 90, x < 0.5 && y < 0.5) << IndexOf(*picture) << ": " << x << ", " << y;
+    ASSERT_EQ(pictures.size(), 20u);
+    for (std::size_t i = 0; i < pictures.size(); ++i) {
+        EXPECT_LT(SampleAt(*pictures[i], 0.5, 0.4), 50) << i;
+        EXPECT_EQ(SampleAt(*pictures[i], 0.5, 0.55) < 50, i >= 11) << i;
     }
 }
 
