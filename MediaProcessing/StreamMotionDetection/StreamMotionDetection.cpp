@@ -281,7 +281,7 @@ void CmStreamMotionDetection::OnImage(const CmImage& decoded) {
     mFramesSinceLastImage = 0;
     if (!decoded.GetAttributes().skip)
         mSkippedFrom.reset();
-    else if (!mSkippedFrom)
+    else if (!mSkippedFrom || decoded.GetAttributes().isKeyFrame)
         mSkippedFrom = decoded.GetAttributes().timeStamp;
     if (mSkippedFrom && decoded.GetAttributes().timeStamp - *mSkippedFrom < LongestWait) return;
     const CmImage image = ToProgressive(decoded);

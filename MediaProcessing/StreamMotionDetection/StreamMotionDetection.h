@@ -148,7 +148,7 @@ private:
 
     CmImage mPreviousImage;
     SmPictureOrigin mExamined;                             // The same picture.
-    std::optional<NmTimeStamp::CmTimeStamp> mSkippedFrom;  // All pictures since then were marked.
+    std::optional<NmTimeStamp::CmTimeStamp> mSkippedFrom;  // The latest key picture, if all since then were marked.
     std::optional<std::uint32_t> mOverlayFlags;            // Set during CheckMotionLevelWithOverlay.
     CmImage mOverlay;
 
