@@ -35,8 +35,8 @@ INSTANTIATE_TEST_SUITE_P(
         SmDescriptionCase{"StorageSource", "<toolkit type='source'><provider>qvks</provider></toolkit>", true},
         SmDescriptionCase{"StorageExport", "<toolkit type='export'><provider>qvks</provider></toolkit>", true},
         SmDescriptionCase{"StorageServerThatCannotStart",
-                          "<toolkit type='source'><provider>qvks</provider><config><database_server><banks><bank>"
-                          "<path>/dev/null/bank</path></bank></banks></database_server></config></toolkit>",
+                          "<toolkit type='source'><provider>qvks</provider><config><database_server><table_database>"
+                          "<path>/dev/null/catalogue</path></table_database></database_server></config></toolkit>",
                           false},
         SmDescriptionCase{"SearchServer",
                           "<toolkit type='search'><provider>metadata</provider><config><server/></config></toolkit>",
