@@ -57,12 +57,8 @@ auto OnOptionalText(const char* name, OptionalText& target) {
     return On(name, [&target](const CmDomElement& child) { target = UnlessNotSet(child.Text()); });
 }
 
-// A limit of "10.080" minutes must not become one of ten minutes, which would delete nearly all recordings.
-auto OnLimit(const char* name, OptionalNumber& target) {
-    return On(name, [&target](const CmDomElement& child) {
-        NmXerces::ReadNodeNumber(child.GetNode());
-        target = child.NonNegative();
-    });
+auto OnCount(const char* name, OptionalNumber& target) {
+    return On(name, [&target](const CmDomElement& child) { target = child.NonNegative(); });
 }
 
 template <class... Rules>
@@ -80,8 +76,8 @@ void ReadBankOrTable(const CmDomElement& element, const SmOtherChildren& others,
         ReadChildren(element, others,                                       //
                      OnOptionalText("description", children.description),   //
                      OnOptionalText("group", children.group),               //
-                     OnLimit("max_size_in_mb", children.maxMebibytes),      //
-                     OnLimit("max_minutes", children.maxMinutes),           //
+                     OnCount("max_size_in_mb", children.maxMebibytes),      //
+                     OnCount("max_minutes", children.maxMinutes),           //
                      On("enable_buffering", readEnableBuffering),           //
                      OnOptionalText("prebuffer_mode", children.buffering),  //
                      On("buffered_millisecs_to_keep", readBufferedTime),

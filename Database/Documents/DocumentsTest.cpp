@@ -136,6 +136,8 @@ const SmBadDocument BadDatabaseDocuments[] = {
     {"NotANumber", Bank("<max_minutes>x</max_minutes>"), "Error reading 'bank' node! Error reading number: 'x'!"},
     {"LimitWithASeparator", Bank("<max_minutes>10.080</max_minutes>"),
      "Error reading 'bank' node! Error reading number: '10.080'!"},
+    {"SkipTimeWithAUnit", Bank("<archive><skip_hours>2 days</skip_hours></archive>"),
+     "Error reading 'archive' node! Error reading number: '2 days'!"},
     {"Type", Bank("<type/>"), "You cannot change the type of a bank!"},
     {"ArchiveSource", Bank("<archive><source>s</source></archive>"),
      "You are not allowed to specify archive source of a bank!"},
@@ -232,6 +234,9 @@ TEST_P(BadServerSection, IsRefused) {
 }
 
 const SmBadDocument BadServerSections[] = {
+    {"LimitWithAUnit",
+     "<disk_usage_monitor><force_delete_limit_in_mb>2 GB</force_delete_limit_in_mb></disk_usage_monitor>",
+     "Error reading 'disk_usage_monitor' node! Error reading number: '2 GB'!"},
     {"UnknownKeyListsTheKnownOnes", "<thread_pools><x/></thread_pools>",
      "Error reading 'thread_pools' node! / Node 'x' is not allowed. Only allowed nodes are delete_thread_pool_size,"
      "high_priority_archive_thread_pool_size,low_priority_archive_thread_pool_size!"},

@@ -26,17 +26,18 @@ inline SmServerSections ReadServerSections(const std::string& text) {
     using namespace ServerConfiguration;
     SmServerSections all;
     const auto readBank = [&](const auto& bank) { all.banks.push_back(XMLReadBankPath(bank)); };
-    ReadChildren(
-        CmDomDocument::FromText(text).Root(), IgnoreOthers,
-        On("logging", [&](const auto& section) { XMLReadLogging(section, all.logging); }),
-        On("table_database", [&](const auto& section) { XMLReadTableDatabase(section, all.catalogue); }),
-        On("socket_communication", [&](const auto& section) { all.socket = XMLReadSocketCommunication(section); }),
-        On("table_split", [&](const auto& section) { all.split = XMLReadTableSplit(section); }),
-        On("thread_pools", [&](const auto& section) { XMLReadThreadPools(section, all.pools); }),
-        On("disk_usage_monitor", [&](const auto& section) { XMLReadDiskUsageMonitor(section, all.monitor); }),
-        On("disk_utilization", [&](const auto& section) { XMLReadDiskUtilization(section, all.blockFiles); }),
-        On("server", [&](const auto& section) { all.server = XMLReadServer(section); }),
-        On("banks", [&](const auto& section) { ReadChildren(section, IgnoreOthers, On("bank", readBank)); }));
+    ReadSecretDocument(text, "Error parsing the document!", [&](const CmDomElement& root) {
+        ReadChildren(
+            root, IgnoreOthers, On("logging", [&](const auto& section) { XMLReadLogging(section, all.logging); }),
+            On("table_database", [&](const auto& section) { XMLReadTableDatabase(section, all.catalogue); }),
+            On("socket_communication", [&](const auto& section) { all.socket = XMLReadSocketCommunication(section); }),
+            On("table_split", [&](const auto& section) { all.split = XMLReadTableSplit(section); }),
+            On("thread_pools", [&](const auto& section) { XMLReadThreadPools(section, all.pools); }),
+            On("disk_usage_monitor", [&](const auto& section) { XMLReadDiskUsageMonitor(section, all.monitor); }),
+            On("disk_utilization", [&](const auto& section) { XMLReadDiskUtilization(section, all.blockFiles); }),
+            On("server", [&](const auto& section) { all.server = XMLReadServer(section); }),
+            On("banks", [&](const auto& section) { ReadChildren(section, IgnoreOthers, On("bank", readBank)); }));
+    });
     return all;
 }
 

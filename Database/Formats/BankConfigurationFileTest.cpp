@@ -16,13 +16,13 @@ using testing::Not;
 
 const std::string SharedSettings = R"(
     <name>ignored</name><group>G</group><description>Hall &amp; yard</description>
-    <max_size_in_mb>5000</max_size_in_mb><max_minutes> 14400 </max_minutes>
+    <max_size_in_mb>5000</max_size_in_mb><max_minutes> 14400 minutes</max_minutes>
     <archive>
       <source>dropped</source>
       <link><source_bank>/x</source_bank><destination_bank>/archive</destination_bank>
         <only_first_subrecord>TRUE</only_first_subrecord>
         <minimum_millisecs_between_records>1500</minimum_millisecs_between_records></link>
-      <skip_minutes>5</skip_minutes><skip_hours>2</skip_hours>
+      <skip_minutes>5</skip_minutes><skip_hours>2 h</skip_hours>
       <last_successful_archive_run>2023-11-14T23:13:20+01:00</last_successful_archive_run>
       <schedule creationtime="2021-09-17T10:36:59Z">
         <frequency type="daily"><daily every="1"/></frequency><subday type="once"><once timeofday="3600"/></subday>

@@ -28,9 +28,13 @@ const DOMNode* FindFrom(const DOMNode* node, DOMNode::NodeType type) {
 
 }  // namespace
 
-CmDomElement CmDomElement::FirstChild() const { return FindFrom(mNode->getFirstChild(), DOMNode::ELEMENT_NODE); }
+CmDomElement CmDomElement::FirstChild() const {
+    return {FindFrom(mNode->getFirstChild(), DOMNode::ELEMENT_NODE), mNumbers};
+}
 
-CmDomElement CmDomElement::NextSibling() const { return FindFrom(mNode->getNextSibling(), DOMNode::ELEMENT_NODE); }
+CmDomElement CmDomElement::NextSibling() const {
+    return {FindFrom(mNode->getNextSibling(), DOMNode::ELEMENT_NODE), mNumbers};
+}
 
 std::optional<std::string> CmDomElement::FindAttribute(const char* name) const {
     const DOMNode* attribute = mNode->getAttributes()->getNamedItem(NmXerces::CmXmlString(name).GetXmlCh());
@@ -93,7 +97,8 @@ void ReadSecretDocument(const std::string& text, const std::string& parseError,
         }
     };
     try {
-        read(parse().Root());
+        const CmDomDocument document = parse();
+        read({document.Root().GetNode(), SmNumbers::Whole});
     } catch (const NmXerces::XMLExceptionUtils& exception) {
         NM_THROW(CmError, exception.GetMessage());
     } catch (const xercesc::XMLException& exception) {

@@ -14,9 +14,14 @@
 
 namespace NmDatabase::NmXml {
 
+// What follows the digits of a number in a stored file is ignored. What a person has written must be a number as a
+// whole, because "2,048" or "2 GB" would otherwise count as 2.
+enum class SmNumbers { IgnoreTail, Whole };
+
 class CmDomElement {
 public:
-    CmDomElement(const xercesc::DOMNode* node = nullptr) : mNode(node) {}
+    CmDomElement(const xercesc::DOMNode* node = nullptr, SmNumbers numbers = SmNumbers::IgnoreTail)
+        : mNode(node), mNumbers(numbers) {}
 
     explicit operator bool() const { return mNode != nullptr; }
     const xercesc::DOMNode* GetNode() const { return mNode; }
@@ -30,9 +35,8 @@ public:
 
     std::string Text() const { return NmXerces::ReadNodeText(mNode); }
     bool Bool() const { return NmXerces::ReadNodeBool(mNode); }
-    // Whatever follows the digits is ignored.
-    std::int64_t Number() const { return NmXerces::ReadNodeNumber(mNode, /*ignoreTail=*/true); }
-    // Like Number, but covers the whole unsigned range. A negative number gives its two's complement.
+    std::int64_t Number() const { return NmXerces::ReadNodeNumber(mNode, mNumbers == SmNumbers::IgnoreTail); }
+    // For stored files. It covers the whole unsigned range, and a negative number gives its two's complement.
     std::uint64_t Unsigned() const;
     // These two throw NmError::CmError with the element's name for a negative number or an empty string.
     std::int64_t NonNegative() const;
@@ -40,6 +44,7 @@ public:
 
 private:
     const xercesc::DOMNode* mNode;
+    SmNumbers mNumbers;
 };
 
 // A parsed document. A failure to load it throws NmError::CmError with the parser's message; if the file could not be
@@ -55,9 +60,9 @@ private:
     boost::shared_ptr<NmXerces::CmXmlDocumentWrapper> mDocument;
 };
 
-// Parses a configuration that may hold private keys, and calls `read` with its root element. If the text is not valid
-// XML, the error has only the given message, because the parser's own may quote the text. Exceptions of the XML library
-// become NmError::CmError with the same message.
+// Parses a configuration from outside, which may hold private keys, and calls `read` with its root element. Its numbers
+// are read with SmNumbers::Whole. If the text is not valid XML, the error has only the given message, because the
+// parser's own may quote the text. Exceptions of the XML library become NmError::CmError with the same message.
 void ReadSecretDocument(const std::string& text, const std::string& parseError,
                         const std::function<void(const CmDomElement& root)>& read);
 
