@@ -411,6 +411,35 @@ bool CmBankManager::NoteSilence(const ImStorageBank& bank, bool isSilent) {
 
 // --- Configuration updates ---
 
+void CmBankManager::CheckArchiveLinks(const std::vector<SmBankConfigurationUpdate>& updates) const {
+    std::map<CmDirectory, CmDirectory> destinations;
+    const auto setDestination = [&](const CmDirectory& source, const SmBankConfigurationUpdate& update) {
+        if (SmArchiveLink link; update.archiveLink.CopyTo(link)) destinations[source] = link.destination;
+    };
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        for (const SmRecord& record : mRecords) {
+            if (record.bank) destinations[record.directory] = record.bank->GetArchiveLink().destination;
+            setDestination(record.directory, record.pendingConfiguration);
+        }
+    }
+    for (const SmBankConfigurationUpdate& update : updates) setDestination(update.path, update);
+    for (const SmBankConfigurationUpdate& update : updates) {
+        if (!update.archiveLink.has_value()) continue;
+        std::string way = "'" + update.path + "'";
+        CmDirectory next = update.path;
+        // A circle of other banks, from before such links were refused, is not this bank's fault.
+        for (std::size_t steps = destinations.size(); steps > 0; --steps) {
+            next = destinations[next];
+            if (next.GetPath().empty()) break;
+            way += " to '" + next.GetPath() + "'";
+            if (next == update.path)
+                NM_THROW(CmError, "The archive links lead back to where they begin: " + way +
+                                      "! To reverse a link, remove it first, or send both banks in one document.");
+        }
+    }
+}
+
 void CmBankManager::ApplyConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing) {
     const CmDirectory directory(update.path);
     ImStorageBank* bank = nullptr;

@@ -182,6 +182,9 @@ public:
 
     // --- Configuration updates. Updates that wait for the same bank are merged; later settings win. ---
 
+    // Throws if one of the updates would let a bank archive into itself, also through other banks. Its archives would
+    // be copied round and round, and its limits would free nothing.
+    void CheckArchiveLinks(const std::vector<SmBankConfigurationUpdate>& updates) const;
     // Writes to the bank, so the caller keeps it from being removed meanwhile, and does not hold the engine's lock.
     void ApplyConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing);
     void ApplyPendingConfiguration(ImStorageBank& bank);

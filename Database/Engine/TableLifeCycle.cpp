@@ -285,6 +285,7 @@ void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissing
             update.archiveLink = link;
         }
     }
+    mContext.banks.CheckArchiveLinks(updates.banks);
     if (!updates.certificates.empty()) mContext.configuration.certificate.Replace(updates.certificates.back());
     for (const SmBankConfigurationUpdate& update : updates.banks) mContext.ApplyBankConfiguration(update, missing);
     for (const SmBankConfigurationUpdate& update : updates.banks) {

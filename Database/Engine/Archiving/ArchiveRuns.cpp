@@ -178,6 +178,8 @@ void CmArchiveRuns::MoveAllTablesToOtherBank(const CmDirectory& source, const Cm
     const std::string message =
         "Error moving all tables of bank '" + source.GetPath() + "' to bank '" + destination.GetPath() + "'!";
     WrapErrors<CmDatabaseError>(NM_LOCATION, message, SmErrorKind::MoveAllTables, [&] {
+        if (&mContext.banks.FindExistingBank(source) == &mContext.banks.FindExistingBank(destination))
+            NM_THROW(CmError, "Both banks are the same.");
         SmBankConfigurationUpdate noLimits;
         noLimits.path = source.GetPath();
         noLimits.maxSize = 0;

@@ -1,0 +1,54 @@
+// What an administrator's slips and changes of names do.
+#include <gmock/gmock.h>
+
+#include "Database/Engine/DatabaseForTests.h"
+#include "Testing/FaultyFiles.h"
+#include "Testing/ManualClock.h"
+
+using namespace NmDatabase;
+using namespace NmTesting;
+using testing::HasSubstr;
+
+namespace {
+
+class Administrator : public testing::Test {
+protected:
+    void Start() { db.Start({"a", "b", "c"}); }
+    std::string Link(const std::string& from, const std::string& to) const {
+        return "<bank><path>" + db.GetPath(from) + "</path>" +
+               (to.empty() ? "<archive><link/></archive>" : db.LinkTo(to)) + "</bank>";
+    }
+    bool Configure(const std::string& children) {
+        return Attempt(
+            [&] { db->Public_ApplyConfiguration("<database>" + children + "</database>", SmMissingBank::KeepUpdate); });
+    }
+
+    const CmSkippedSyncs mSkippedSyncs{};
+    CmManualClock mClock{SmSleeps::AdvanceTheClock};
+    CmTestDatabase db{SmCatalogue::None};
+};
+
+TEST_F(Administrator, CannotLinkABankBackToItself) {
+    Start();
+    EXPECT_FALSE(Configure(Link("a", "a")));
+    EXPECT_FALSE(Configure(Link("a", "b") + Link("b", "a")));
+    EXPECT_TRUE(Configure(Link("a", "b") + Link("b", "c")));
+    EXPECT_FALSE(Configure(Link("c", "a")));
+    EXPECT_FALSE(Configure(Link("new", "a") + Link("c", "new"))) << "A bank may be added later.";
+    EXPECT_TRUE(Configure(Link("a", "c"))) << "Two banks may have the same destination.";
+
+    // The roles of two banks can be exchanged in one request or in two.
+    EXPECT_TRUE(Configure(Link("c", "b") + Link("b", "")));
+    EXPECT_TRUE(Configure(Link("c", "")));
+    EXPECT_TRUE(Configure(Link("b", "c")));
+}
+
+TEST_F(Administrator, CannotMoveATableToAWrongBankAndLoseTheLimits) {
+    Start();
+    db.Configure("a", "<max_minutes>10080</max_minutes>");
+    for (const char* const destination : {"a", "misspelt"})
+        EXPECT_THROW(db->Public_MoveAllTablesToOtherBank(db.GetPath("a"), db.GetPath(destination)), CmDatabaseError);
+    EXPECT_THAT(ReadText(db.GetPath("a") + "/config.xml"), HasSubstr("<max_minutes>10080<"));
+}
+
+}  // namespace
