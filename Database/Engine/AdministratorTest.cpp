@@ -7,7 +7,9 @@
 
 using namespace NmDatabase;
 using namespace NmTesting;
+using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 
 namespace {
 
@@ -21,6 +23,14 @@ protected:
     bool Configure(const std::string& children) {
         return Attempt(
             [&] { db->Public_ApplyConfiguration("<database>" + children + "</database>", SmMissingBank::KeepUpdate); });
+    }
+    // Returns the banks and cameras that the events since the last call call unknown.
+    std::vector<std::string> TakeUnknownNames() {
+        std::vector<std::string> names;
+        for (const CmDatabaseEvent& event : db.events.Take())
+            if (event.GetId() == SmEventId::UnknownName)
+                names.push_back(event.GetBankDirectory().GetPath() + event.GetTableName());
+        return names;
     }
 
     const CmSkippedSyncs mSkippedSyncs{};
@@ -49,6 +59,25 @@ TEST_F(Administrator, CannotMoveATableToAWrongBankAndLoseTheLimits) {
     for (const char* const destination : {"a", "misspelt"})
         EXPECT_THROW(db->Public_MoveAllTablesToOtherBank(db.GetPath("a"), db.GetPath(destination)), CmDatabaseError);
     EXPECT_THAT(ReadText(db.GetPath("a") + "/config.xml"), HasSubstr("<max_minutes>10080<"));
+}
+
+TEST_F(Administrator, IsToldOfUnknownNames) {
+    Start();
+    db->Public_SetStickers({{"Gaet", {"old", TimeOfRecord(0), TimeOfRecord(9)}}});
+    EXPECT_THAT(TakeUnknownNames(), ElementsAre("Gaet"));
+    db.Record("Gate", "a", 0, 10);
+    const std::string archive = db.Split("Gate");
+    int id = 0;
+    const auto checkCamera = [&](const std::string& name) {
+        db->Public_CreateSticker(name, {std::to_string(++id), TimeOfRecord(0), TimeOfRecord(1)});
+        db.ConfigureTable(name, "<description>d</description>");
+        return TakeUnknownNames();
+    };
+    EXPECT_THAT(checkCamera("GATE"), IsEmpty());
+    EXPECT_THAT(checkCamera("Gate "), ElementsAre("Gate ", "Gate "));
+    EXPECT_THAT(checkCamera(archive), ElementsAre(archive)) << "A sticker protects nothing there.";
+    EXPECT_TRUE(Configure("<bank><path>/srv/liev</path></bank>"));
+    EXPECT_THAT(TakeUnknownNames(), ElementsAre("/srv/liev"));
 }
 
 }  // namespace

@@ -86,6 +86,18 @@ bool CmEngineContext::IsKnownTable(const std::string& name) const {
     return tables.HasTable(name) || waitingTables.HasTable(name);
 }
 
+void CmEngineContext::CheckName(SmNamed kind, const std::string& name, const std::string& consequence) {
+    const auto isCamera = [&] {
+        const CmTablePtr table = tables.FindTable(name);
+        return table ? table->IsLiveTable() : waitingTables.HasTable(name) || archiveMap.TableHasArchives(name);
+    };
+    const bool isBank = kind == SmNamed::Bank;
+    if (isBank ? banks.IsWanted(name) : isCamera()) return;
+    events.PostEvent({SmEventId::UnknownName, SmSeverity::Warning,
+                      std::string("There is no ") + (isBank ? "bank" : "camera") + " '" + name + "'! " + consequence,
+                      isBank ? name : "", "", isBank ? "" : name});
+}
+
 bool CmEngineContext::MayBeLocked(const std::string& camera) const {
     if (camera.empty()) return archiveMap.HasStickers();
     return archiveMap.HasStickerInTimeSlice(camera, AllTime);

@@ -73,6 +73,11 @@ public:
     // Returns true if there is a table of this name, or if there will be one as soon as its disk allows it or its bank
     // has been added. Retention then continues with the table's archives.
     bool IsKnownTable(const std::string& name) const;
+    // Whatever a client says about a bank or a camera that does not exist is kept for it. This posts a warning then,
+    // with `consequence` as its second sentence, because the name may be misspelt. A camera exists if it has an
+    // archive.
+    enum class SmNamed { Bank, Camera };
+    void CheckName(SmNamed kind, const std::string& name, const std::string& consequence);
     // Returns true if a sticker may lock a folder with records of the camera whose times are not known yet. The name is
     // empty if the camera is not known either.
     bool MayBeLocked(const std::string& camera) const;

@@ -44,11 +44,17 @@ void CmStickerOperations::SetStickers(const CmStickerList& stickers) {
         ReportDropped(before);
         CmNameSet names;
         for (const auto& each : stickers) names.insert(each.first);
+        CheckNames(names);
         SplitTables(names);
     } catch (const CmError& cause) {
         PostErrorEvent(mContext.events, SmEventId::SetStickersFailed, "Setting stickers failed", cause);
         NM_THROW(CmDatabaseError, "Error setting stickers", cause);
     }
+}
+
+void CmStickerOperations::CheckNames(const CmNameSet& names) {
+    for (const std::string& name : names)
+        mContext.CheckName(CmEngineContext::SmNamed::Camera, name, "Its stickers are kept, but protect nothing now.");
 }
 
 // Only archives can be locked alone. But the stickers are in force already, and protect the live tables too, so a
@@ -102,6 +108,7 @@ void CmStickerOperations::ChangeStickers(const Change& change) {
 void CmStickerOperations::CreateSticker(const std::string& liveName, const SmSticker& sticker) {
     Report(liveName, SmEventId::CreateStickerFailed, "Create sticker failed", "Error creating sticker", [&] {
         ChangeStickers([&](CmArchiveMap& map) { map.CreateSticker(liveName, sticker); });
+        CheckNames({liveName});
         SplitTables({liveName});
     });
 }

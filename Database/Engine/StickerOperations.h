@@ -26,6 +26,7 @@ public:
     void Finish() { mSplits.WaitForAll(); }
 
 private:
+    void CheckNames(const CmNameSet& names);
     void SplitTables(const CmNameSet& names);
     void ReportDropped(const SmStickerSet& before);
     template <class Change>

@@ -276,6 +276,7 @@ bool ApplyTableConfigurationUpdate(CmTable& table, const SmTableConfigurationUpd
 }
 
 void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissingBank missing) {
+    constexpr char SettingsAreKept[] = "Its settings are kept until it is added, or the server stops.";
     SmDatabaseConfigurationUpdate updates =
         CmXmlReaders::XMLReadDatabaseConfiguration(document, mContext.offlineConfigurations);
     for (SmBankConfigurationUpdate& update : updates.banks) {
@@ -290,11 +291,7 @@ void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissing
     for (const SmBankConfigurationUpdate& update : updates.banks) mContext.ApplyBankConfiguration(update, missing);
     for (const SmBankConfigurationUpdate& update : updates.banks) {
         mContext.CheckLimits(update.path);
-        if (!mContext.banks.IsWanted(update.path))
-            mContext.events.PostEvent({SmEventId::SettingsWaitForBank, SmSeverity::Warning,
-                                       "There is no bank '" + update.path +
-                                           "'! Its settings are kept until it is added, or the server stops.",
-                                       update.path});
+        mContext.CheckName(CmEngineContext::SmNamed::Bank, update.path, SettingsAreKept);
     }
     // Settings that cannot be stored now wait until the table can be written.
     const auto findOrPostpone = [&](const SmTableConfigurationUpdate& update) {
@@ -309,7 +306,10 @@ void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissing
     };
     for (const SmTableConfigurationUpdate& update : updates.tables) {
         const CmTablePtr table = findOrPostpone(update);
-        if (!table) continue;
+        if (!table) {
+            mContext.CheckName(CmEngineContext::SmNamed::Camera, update.name, SettingsAreKept);
+            continue;
+        }
         mContext.offlineConfigurations.RemoveTableConfiguration(update.name);
         table->EnsureNotArchivingOrDumping();
         if (ApplyTableConfigurationUpdate(*table, update, mContext.archiveMap, *this)) UpdateTableDatabaseData(*table);

@@ -28,7 +28,7 @@ enum class SmEventId : std::uint32_t {
     AuthenticationFailed = 1007,
     UnauthorizedRequest = 1010,
     SettingIgnored = 1011,
-    SettingsWaitForBank = 1012,
+    UnknownName = 1012,
     LimitsWithoutSplit = 1013,
     UnsafePort = 1014,
     MediaWithoutPackets = 1015,

@@ -19,7 +19,7 @@ bool IsProblem(const CmDatabaseEvent& event) {
         case SmEventId::AuthenticationFailed:
         case SmEventId::RecordIgnored:
         case SmEventId::SettingIgnored:
-        case SmEventId::SettingsWaitForBank:
+        case SmEventId::UnknownName:
         case SmEventId::LimitsWithoutSplit:
         case SmEventId::MediaWithoutPackets:
         case SmEventId::WaitingForStickers:
