@@ -32,6 +32,9 @@ protected:
                 names.push_back(event.GetBankDirectory().GetPath() + event.GetTableName());
         return names;
     }
+    encryption_algorithm_t GetEncryptionOfNextTable(const std::string& camera) {
+        return CmTestRecorder(*db, camera, db.GetPath("b")).GetTable().GetEncryption().algorithm;
+    }
 
     const CmSkippedSyncs mSkippedSyncs{};
     CmManualClock mClock{SmSleeps::AdvanceTheClock};
@@ -78,6 +81,33 @@ TEST_F(Administrator, IsToldOfUnknownNames) {
     EXPECT_THAT(checkCamera(archive), ElementsAre(archive)) << "A sticker protects nothing there.";
     EXPECT_TRUE(Configure("<bank><path>/srv/liev</path></bank>"));
     EXPECT_THAT(TakeUnknownNames(), ElementsAre("/srv/liev"));
+}
+
+TEST_F(Administrator, RenamesAnEncryptedCameraThatStaysEncrypted) {
+    constexpr auto Aes = encryption_algorithm_t::Aes, None = encryption_algorithm_t::Disabled;
+    Start();
+    db->Public_SetStickers({});
+    const auto rename = [&](const std::string& name, const std::string& newName, int records) {
+        db.Record(name, "a", 0, records);
+        db->Public_EncryptTable(name, {"secret", Aes, 0});
+        db.Record(name, "a", records, 2 * records);
+        db->Public_MakeTableArchiveOfOtherTable(name, newName);
+    };
+    rename("Gate", "Door", 5);
+    EXPECT_EQ(GetEncryptionOfNextTable("Door"), Aes);
+    rename("Never recorded", "New", 0);
+    EXPECT_EQ(GetEncryptionOfNextTable("New"), Aes);
+
+    db.Record("Yard", "b", 0, 5);
+    rename("Hall", "Yard", 5);
+    EXPECT_EQ(GetEncryptionOfNextTable("Yard"), None) << "It has settings of its own.";
+    db->Public_DeleteTable(
+        "Yard", SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks);
+    EXPECT_EQ(GetEncryptionOfNextTable("Yard"), None) << "Somebody wanted a new one.";
+
+    rename("Till", "Cash desk", 5);
+    Start();
+    EXPECT_EQ(GetEncryptionOfNextTable("Cash desk"), Aes);
 }
 
 }  // namespace

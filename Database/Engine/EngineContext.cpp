@@ -114,10 +114,15 @@ void CmEngineContext::NoteFormerTable(const std::string& name, const CmTablePtr&
     mFormerTables[name] = table;
 }
 
-CmTablePtr CmEngineContext::FindFormerTable(const std::string& name) {
+CmTablePtr CmEngineContext::FindFormerTable(const std::string& name) const {
     const NmThread::CmScopedCriticalSectionLock lock(mainLock);
-    const CmTablePtr played = tables.FindTable(name);
-    return played ? played : mFormerTables[name];
+    if (const CmTablePtr played = tables.FindTable(name)) return played;
+    if (const auto noted = mFormerTables.find(name); noted != mFormerTables.end()) return noted->second;
+    CmTablePtr newest;
+    for (const std::string& archive : archiveMap.GetArchivesOfTable(name))
+        if (const CmTablePtr table = tables.FindTable(archive))
+            if (!newest || newest->GetRecordingTime() < table->GetRecordingTime()) newest = table;
+    return newest;
 }
 
 std::set<NmTimeStamp::CmTimeStamp> CmEngineContext::GetAgesOfArchives(const std::string& camera,

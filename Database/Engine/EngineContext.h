@@ -85,9 +85,9 @@ public:
     // reach them. The answer holds as long as the caller keeps the main lock.
     void CheckBankIsInUse(const CmTable& table) const;
     // A live table that has gone with its bank, or was handed over while it was recorded, leaves its settings to the
-    // next one of its name. Null stands for none.
+    // next one of its name. Null stands for none. Without a note, as after a start, the newest archive has them.
     void NoteFormerTable(const std::string& name, const CmTablePtr& table);
-    CmTablePtr FindFormerTable(const std::string& name);
+    CmTablePtr FindFormerTable(const std::string& name) const;
     // See CmTable::GetRecordingTime. Null stands for all banks.
     std::set<NmTimeStamp::CmTimeStamp> GetAgesOfArchives(const std::string& camera, const ImStorageBank* bank) const;
     // Only requests for the same bank wait for its disk. The caller holds no lock.

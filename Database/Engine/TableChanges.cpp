@@ -240,6 +240,7 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
             ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName, ages);
 
         const CmTableLease table(mContext.tables, name);
+        if (isCamera) LeaveSettingsTo(liveName, table.Get());
         {
             const CmScopedCriticalSectionLock tableLock(table->GetLock());
             if (!table->IsEmptyOfRecords(SmEmptyTest::CommittedRecords) || mContext.archiveMap.IsLocked(*table)) {
@@ -263,6 +264,13 @@ std::string CmTableChanges::SplitToFreeName(const std::string& name) {
     const CmTablePtr table = mContext.tables.FindExistingTable(name);
     if (!table->IsLiveTable()) return {};
     return mSplitter.SplitAndChange(name, SmContinuity::EndSequences, [&] { table->DeactivateWriter(); });
+}
+
+// The camera may be recorded under its new name next, and must not be in the clear from then on.
+void CmTableChanges::LeaveSettingsTo(const std::string& liveName, const CmTablePtr& table) {
+    const auto isEncrypted = [](const CmTable& each) { return !each.GetEncryption().password.empty(); };
+    const CmTablePtr own = mContext.FindFormerTable(liveName);
+    if (!own || (!isEncrypted(*own) && isEncrypted(*table))) mContext.NoteFormerTable(liveName, table);
 }
 
 void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName,

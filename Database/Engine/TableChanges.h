@@ -55,6 +55,7 @@ private:
                           std::unique_ptr<CmTable>& moved);
     // Returns the name of the archive, or an empty string if none was made.
     std::string SplitToFreeName(const std::string& name);
+    void LeaveSettingsTo(const std::string& liveName, const CmTablePtr& table);
     void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName,
                          std::set<NmTimeStamp::CmTimeStamp>& takenAges);
 

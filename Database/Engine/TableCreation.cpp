@@ -93,6 +93,8 @@ void CmTableLifeCycle::CopySettings(const CmTable& former, CmTable& table) {
     SmTableConfigurationUpdate update;
     update.preBufferMode = settings.preBufferMode;
     update.bufferedTimeToKeep = settings.bufferedTimeToKeep;
+    update.pruneDataDuringArchiving = former.GetPruneDataDuringArchiving();
+    update.monitorLiveTableForOldData = former.GetMonitorLiveTableForOldData();
     table.ApplyConfiguration(update);
     if (former.GetTableBank()->IsSigned()) table.EnableSigning();
     table.SetEncryption(GetPasswordSelection(GetBankOfTable(table), encryption.password), {}, encryption);
