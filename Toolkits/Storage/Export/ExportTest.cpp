@@ -841,12 +841,27 @@ TEST_F(StorageExport, NobodyCanChangeAnExportWithoutTheKey) {
              for (const std::string& file : {added + "/config.xml", added + "/config_copy.xml"})
                  WriteText(file, ReplaceAll(ReadText(file), element, element + " xmlns=\"odd\""));
          }},
+        {"Table added with settings in another encoding",
+         [&](const auto& forged) {
+             const std::string added = forged + "/gate_added", element = "<archive_source>";
+             fs::copy(findArchives(mFolder / "other")[0], added, fs::copy_options::recursive);
+             changeSettings(added, "UTF-8", "UTF-7");
+             changeSettings(added, element + "gate", element + "+AGcAYQB0AGU-");
+         }},
         {"Table hidden by a marker",
          [&](const auto& forged) { WriteText(findArchives(forged)[1] + "/temporary.txt", ""); }},
         {"Table hidden by an empty folder",
          [&](const auto& forged) { fs::create_directory(findArchives(forged)[1] + "/" + MediaColumnName + "/more"); }},
         {"Table hidden by an unknown algorithm",
          [&](const auto& forged) { changeSettings(findArchives(forged)[1], "SHA2", "SHA7"); }},
+        {"Table hidden by a size in Arabic digits",
+         [&](const auto& forged) { changeSettings(findArchives(forged)[1], "<size>", "<size>\u0663"); }},
+        {"Table hidden by an entry without a key",
+         [&](const auto& forged) { changeSettings(findArchives(forged)[1], "<entry key=\"table:bank\">", "<entry>"); }},
+        {"Table hidden by another version",
+         [&](const auto& forged) {
+             changeSettings(findArchives(forged)[1], "bank version=\"1.2", "bank version=\"1_2");
+         }},
         {"Table hidden by times without an end",
          [&](const auto& forged) { changeSettings(findArchives(forged)[1], "<end_time>1", "<end_time>"); }},
     };

@@ -36,13 +36,25 @@ FILES = re.compile(
     r"(config|config_copy|cache|stickers|stickers_copy)\.xml|synckey|(bank_owner|no_stickers)\.txt|lost\+found/.*"
     r"|([^/]+/)?desktop\.ini|[^/]+/((config|config_copy)\.xml)?"
     rf"|[^/]+/({'|'.join(COLUMNS)})/((pindex|cindex|sindex\d+)\.idx|block\d+\.blk|Public Key Certificate\.xml)?")
-# What may stand in the settings of a table; see doc/database-files.md.
+
+
+def element(name, content="[^<]*", count="?"):
+    """Returns the pattern of an element in the settings of a table."""
+    return rf"(\s*<{name}>{content}</{name.split()[0]}>){count}"
+
+
+# How an export writes the settings of a table, and of all tables in cache.xml; see doc/database-files.md.
+NUMBER = "[0-9]{1,19}"
 TIMES = ["begin_time", "end_time", "meta_data_first_record", "meta_data_last_record", "begin_time_last_record",
          "end_time_first_record"]
-SETTINGS = {"description", "group", "archive_source", "meta_data", "signing_algorithm", "encryption", "column"}
-CHILDREN = {"bank": SETTINGS | {"table"}, "table": SETTINGS | {"name", "size"}, "meta_data": {"entry"},
-            "column": {"name", "size", *TIMES}, "encryption": {"algorithm", "size_to_encrypt", "password_selection"}}
-VALUES = {"size": r"\d{1,19}", "signing_algorithm": "SHA2"}
+COLUMN = element("name") + "".join(element(time, NUMBER) for time in TIMES) + element("size", NUMBER) + r"\s*"
+ENCRYPTION = element("algorithm") + element("size_to_encrypt", NUMBER) + element("password_selection", NUMBER) + r"\s*"
+SETTINGS = (element("description") + element("group") + element("encryption", ENCRYPTION) + element("archive_source") +
+            element("meta_data", element('entry key="[^"<]*"', count="+") + r"\s*") +
+            element("signing_algorithm", "SHA2") + element("column", COLUMN, "*") + r"\s*")
+TABLES = element("table", element("name") + element("size", NUMBER) + SETTINGS, "*") + r"\s*"
+SETTINGS_FILE = re.compile(r'<\?xml version="1\.0" encoding="UTF-8" standalone="no" \?>\s*'
+                           rf'<bank version="1\.2">({SETTINGS}|{TABLES})</bank>\s*(<!-- crc32 \w+ -->)?', re.ASCII)
 # The text archive of a signature up to its bytes, and what is between them and the signer; see doc/database-signing.md.
 SIGNED = re.compile(rb"1 2\n0 (?:11|64) (\w+) 0 0 \d+(?: 0){7}((?: \d+ \d+ 64 \w{64})+) ")
 SIGNER = re.compile(rb" ([01]) 5 1 2\n1 ")
@@ -160,14 +172,12 @@ def check_time(begin, packet):
 
 def read_settings(path):
     """Returns the settings of a table, or of each table in cache.xml. Players could read another form otherwise."""
-    def is_plain(element):
-        names = {(child.tag, child.get("key"), child.findtext("name")) for child in element}
-        return len(names) == len(element) and {child.tag for child in element} <= CHILDREN.get(element.tag, set()) and \
-            re.fullmatch(VALUES.get(element.tag, "(?s).*"), element.text or "")
+    def has_repetition(parent):
+        return len({(child.tag, child.get("key"), child.findtext("name")) for child in parent}) != len(parent)
 
-    text = re.sub(r"\n<!-- crc32 \w+ -->$", "", path.read_text("utf-8"))
+    text = path.read_text("utf-8")
     root = ElementTree.fromstring(text)
-    if "<!" in text or text.count("<?") != 1 or root.get("version") != "1.2" or not all(map(is_plain, root.iter())):
+    if not SETTINGS_FILE.fullmatch(text) or any(map(has_repetition, root.iter())):
         sys.exit(f"{path} is not as an export writes it")
     return root.findall("table") or [root]
 
