@@ -918,6 +918,21 @@ TEST_F(StorageExport, KeepsSignedBlocksAndBarePicturesAsTheyWereSigned) {
         EXPECT_EQ(CmTestPlayer(source).PlayAll().size(), 10u);
         EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), CmTestPlayer(source).PlayAll());
         EXPECT_EQ(Verify(outcome.text), StatusSuccess);
+
+        // The same a day later. Only blocks contain their time.
+        CmColumns columns = ReadColumns(mFolder / table);
+        constexpr auto day = NmTimeStamp::CmTimeSpan::FromDays(1);
+        for (auto& [column, records] : columns)
+            for (CmRecord& record : records)
+                record.SetTimeSlice({record.GetBeginTime() + day, record.GetEndTime() + day});
+        WriteColumns(server, "later" + table, columns);
+        const std::string later = mFolder / "later " + table;
+        const std::string file = ExportedSignatureColumnName + std::string("/Public Key Certificate.xml");
+        fs::create_directory(later);
+        fs::copy(server.GetBank() + "/later" + table, later + "/later", fs::copy_options::recursive);
+        fs::copy(mFolder / table + "/gate/" + file, later + "/later/" + file);
+        EXPECT_THAT(CmProgram({"python3", SCRIPT, later + "/later"}).ReadAll(),
+                    testing::StartsWith(table == "blocks" ? "A record has another time" : "10 records verified"));
     }
 }
 

@@ -164,8 +164,10 @@ def to_milliseconds(time):
 
 def check_time(begin, packet):
     """Requires that the record has the time of its first packet. See doc/packets.md for the packets."""
-    offset = {b"\x00\x10": 20, b"\x00\x20": 12, b"\x00\x30": 12}.get(packet[:2])
-    time = int.from_bytes(packet[offset:offset + 8], "big", signed=True) if offset else to_milliseconds(begin)
+    if packet[:2] == b"\xff\xd8":
+        return  # A bare JPEG image has no time.
+    offset = 20 if packet[:2] == b"\x00\x10" else 12
+    time = int.from_bytes(packet[offset:offset + 8], "big", signed=True)
     if abs(to_milliseconds(begin) - time) > LARGEST_CORRECTION:
         sys.exit("A record has another time than its packets")
 
