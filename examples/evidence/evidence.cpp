@@ -160,8 +160,8 @@ void Run(const path& sources, const path& output, const std::vector<std::string>
     std::cout << "5. Exporting " << camera << " as a signed, encrypted database." << std::endl;
     const auto exportTable = [&](const path& folder, const std::string& settings, const std::string& source) {
         return Export("qvks",
-                      span + "<bank_path>" + Escape(folder) + "</bank_path><table><name>" + camera + "</name></table>" +
-                          settings + "<track>" + source + "</track>",
+                      span + "<bank_path>" + Escape(folder) + "</bank_path><table><name>" + Escape(camera) +
+                          "</name></table>" + settings + "<track>" + source + "</track>",
                       SmSignatures::Required);
     };
     const std::string encryption = "<encryption><password>" + MakePassword() + "</password></encryption>";
