@@ -11,9 +11,15 @@ using NmThread::CmScopedCriticalSectionLock;
 namespace NmDatabase {
 namespace {
 
+// Rights are a matter of the configuration, so a lack of them is not counted.
+bool IsDiskAtFault(const CmError& error) {
+    const auto* const system = NmError::FindCause<NmError::CmSystemError>(error);
+    return system != nullptr && system->GetErrorCode() != EACCES && system->GetErrorCode() != EPERM;
+}
+
 bool IsFileLost(const CmError& error) {
     const auto* const failure = NmError::FindCause<SQLite3::Error>(error);
-    return (failure != nullptr && failure->IsFileUnusable()) ||
+    return (failure != nullptr && failure->IsFileUnusable()) || IsDiskAtFault(error) ||
            NmError::FindCause<TableDatabaseReadOnlyException>(error) != nullptr;
 }
 
@@ -63,15 +69,13 @@ void DispensableTableDatabase::GiveUp(const StorageId& storageId, const CmError&
                        bank, storageId.GetText()});
 }
 
-// Rights are a matter of the configuration, so a lack of them is not counted.
 bool DispensableTableDatabase::DoesDiskRefuseChanges() const {
     const NmFile::CmFile probe(mDirectory.GetPath(), "write_probe.txt");
     bool refuses = false;
     try {
         CmDatabaseStorage::WriteFile(probe, "x");
     } catch (const CmError& error) {
-        const auto* const system = NmError::FindCause<NmError::CmSystemError>(error);
-        refuses = system != nullptr && system->GetErrorCode() != EACCES && system->GetErrorCode() != EPERM;
+        refuses = IsDiskAtFault(error);
     }
     try {
         CmDatabaseStorage::DeleteFileIfExists(mDirectory, probe.GetName());

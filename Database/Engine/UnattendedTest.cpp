@@ -575,17 +575,20 @@ TEST(Player, DoesNotKeepARecorderFromCompletingItsTable) {
 TEST(CatalogueDisk, ThatFailsStopsNoCamera) {
     if (!IsInNamespace("-Urm")) return;
     const CmManualClock clock{SmSleeps::AdvanceTheClock};
-    enum class SmFailure { Full, ReadOnly, Damaged };
-    for (const SmFailure failure : {SmFailure::Full, SmFailure::ReadOnly, SmFailure::Damaged}) {
+    enum class SmFailure { Full, ReadOnly, Damaged, DamagedAndReadOnly };
+    for (const SmFailure failure :
+         {SmFailure::Full, SmFailure::ReadOnly, SmFailure::Damaged, SmFailure::DamagedAndReadOnly}) {
         SCOPED_TRACE(static_cast<int>(failure));
+        const bool isDamaged = failure == SmFailure::Damaged || failure == SmFailure::DamagedAndReadOnly;
+        const bool isReadOnly = failure == SmFailure::ReadOnly || failure == SmFailure::DamagedAndReadOnly;
         CmTestDatabase db(SmCatalogue::SQLite);
         const std::string catalogue = db.folder / "catalogue";
         CmDisk disk(catalogue);
         db.Start({"a"});
         db.Record("Gate", "a", 0, 5);
         if (failure == SmFailure::Full) disk.Fill();
-        if (failure == SmFailure::ReadOnly) disk.SetReadOnly(true);
-        if (failure == SmFailure::Damaged) WriteText(catalogue + "/a.sqlite3", std::string(20000, 'x'));
+        if (isDamaged) WriteText(catalogue + "/a.sqlite3", std::string(20000, 'x'));
+        if (isReadOnly) disk.SetReadOnly(true);
 
         db.Record("Gate", "a", 5, 10);
         db.Split("Gate");
@@ -597,7 +600,7 @@ TEST(CatalogueDisk, ThatFailsStopsNoCamera) {
             db.Stop();
             fs::remove(db.GetPath("a") + "/" + CacheFileName);
         }
-        if (failure == SmFailure::ReadOnly) disk.SetReadOnly(false);
+        if (isReadOnly) disk.SetReadOnly(false);
         fs::remove(catalogue + "/filler");
         db.events.Take();
         db.Start({"a"});
