@@ -1,7 +1,6 @@
 #include "Database/Catalogue/TableDatabase.h"
 
 #include <algorithm>
-#include <initializer_list>
 #include <set>
 
 #include "Database/Storage/DatabaseStorage.h"
@@ -81,18 +80,6 @@ PragmaMap WithoutPersistentPragmas(PragmaMap pragmas) {
     return pragmas;
 }
 
-// Only a rollback journal that is synced makes a transaction over two files atomic and durable.
-bool IsValidConfiguration(const PragmaMap& pragmas) {
-    const auto isOneOf = [&](const char* name, std::initializer_list<std::string_view> values) {
-        const auto pragma = pragmas.find(name);
-        const auto matches = [&](std::string_view value) { return EqualsNoCase(pragma->second, value); };
-        return pragma != pragmas.end() && std::any_of(values.begin(), values.end(), matches);
-    };
-    const auto hasValidName = [](const auto& pragma) { return IsValidPragmaName(pragma.first); };
-    return std::all_of(pragmas.begin(), pragmas.end(), hasValidName) &&
-           isOneOf("journal_mode", {"truncate", "delete", "persist"}) && isOneOf("synchronous", {"FULL", "EXTRA"});
-}
-
 // SQLite silently ignores a pragma that it does not know.
 bool AreSupported(Connection& connection, const PragmaMap& pragmas) {
     std::set<NmCommon::cistring_t> supported;
@@ -134,7 +121,7 @@ ConnectionManager::ConnectionPtr TableDatabase::OpenForWriting(const StorageId& 
 
 ITableDatabase::VerifyResult TableDatabase::Verify(bool checkWritable, const StorageId& storageId,
                                                    const std::string& syncKey) {
-    if (!IsValidConfiguration(mPragmas)) return VerifyResult::InvalidPragmas;
+    if (!AreValidPragmas(mPragmas)) return VerifyResult::InvalidPragmas;
     if (!CmDatabaseStorage::FileExists(NmFile::CmFile(mConnections.GetDatabasePath(storageId))))
         return VerifyResult::FileMissing;
     try {

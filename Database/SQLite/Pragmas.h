@@ -17,4 +17,8 @@ bool IsValidPragmaName(const NmCommon::cistring_t& name);
 // Returns true for "page_size" and "auto_vacuum", which are properties of a file rather than of a connection.
 bool IsPersistentPragma(const NmCommon::cistring_t& name);
 
+// Returns true if the catalogue is safe with these pragmas: only a rollback journal that is synced makes a transaction
+// over two files atomic and durable.
+bool AreValidPragmas(const PragmaMap& pragmas);
+
 }  // namespace NmDatabase

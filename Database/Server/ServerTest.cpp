@@ -121,6 +121,7 @@ TEST_F(CmServerTest, StartsAfterAFailedStart) {
     const std::pair<const char*, CmServerError::SmCode> cases[] = {
         {"<thread_pools><high_priority_archive_thread_pool_size>-1</high_priority_archive_thread_pool_size></thread_pools>",
          CmServerError::Start},
+        {"<table_database><path>catalogue</path></table_database>", CmServerError::Start},
         {"<retention/>", CmServerError::Configuration}};
     for (const auto& [bad, code] : cases) {
         EXPECT_EQ(CodeOf<CmServerError>([&] { Start(bad); }), code) << bad;
@@ -129,7 +130,8 @@ TEST_F(CmServerTest, StartsAfterAFailedStart) {
     Start();
     EXPECT_EQ(server.Connect()->ListBanks().size(), 1U);
     ExpectLogInOrder({"Error starting server", "Thread pool size must be greater than zero", "Error starting server",
-                      "Node 'retention' is not allowed", "Started server"});
+                      "Invalid pragma configuration", "Error starting server", "Node 'retention' is not allowed",
+                      "Started server"});
 }
 
 TEST_F(CmServerTest, LogsAnErrorThatRepeatsItselfOnceForEachCamera) {
