@@ -129,7 +129,6 @@ TEST_F(StorageSource, APictureDoesNotGetTheMotionOfAnotherRecordingOfTheSameTime
     EXPECT_THAT(CmTestPlayer(mServer.DescribeSource(Gate), {HasMotion}).FindMotion(), ElementsAre(7, 8));
 }
 
-// The clock was set back, so a time was recorded twice.
 // A camera has lost its clock, and gets it back later. Nobody searches meanwhile.
 TEST_F(StorageSource, LookingForMotionKeepsTheOrderOfRecordings) {
     constexpr int hour = 90'000;  // In pictures.
@@ -156,6 +155,7 @@ TEST_F(StorageSource, NextSequenceEndsAfterASequenceOfOnePictureWasSplit) {
     EXPECT_EQ(player->MovePreviousSequence(), StatusNone);
 }
 
+// The clock was set back, so a time was recorded twice.
 TEST_F(StorageSource, FindsMotionAndSequencesOfTheRecordingThatItPlays) {
     CmTestRecording(mServer, "gate").Add(MakePictures(0, 10));
     CmTestRecording(mServer, "gate").Add(MakePictures(2, 12)).AddMotion(TimeOf(7), TimeOf(8));
