@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <optional>
 #include <stdexcept>
 
@@ -191,6 +192,42 @@ TEST_F(CmClientTest, AnyTwoTablesWithArchivesReadAsOne) {
         SCOPED_TRACE(description);
         CheckMergedCursor(*open({first, second}), *open({first}), *open({second}), random);
     }
+}
+
+// One table has an event each hour, the other one all of the time. Both are split each hour.
+TEST_F(CmClientTest, AStepOverTwoTablesOpensFewFilesAmongAThousandArchives) {
+    constexpr std::int64_t Hour = 10'000;
+    CmTimeLine events;
+    CmSequence always;
+    for (std::int64_t hour = 1; hour <= 500; ++hour) {
+        // The early events are alarms with one picture, which the other table's groups hide.
+        events.push_back({Group(hour * Hour + 5000, hour * Hour + (hour <= 250 ? 5000 : 12'000))});
+        always.push_back(Group(hour * Hour, hour * Hour + Hour - 40));
+    }
+    Record("Events", events);
+    Record("Always", {always}, [] { return true; });
+
+    struct SmCountedOpens : CmForwardingFiles {
+        int Open(int directory, const char* path, int flags, mode_t mode) override {
+            ++count;
+            return CmForwardingFiles::Open(directory, path, flags, mode);
+        }
+        std::atomic<int> count = 0;
+    } opens;
+    const struct {
+        const char* column;
+        std::int64_t hour;
+    } cases[] = {{MediaColumnName, 50}, {MediaColumnName, 300}, {CommitSequenceColumnName, 300}};
+    for (const std::list<std::string>& names : {std::list<std::string>{"Events", "Always"}, {"Always", "Events"}})
+        for (const auto& [name, hour] : cases)
+            for (const SmMoveMode direction : {After, Before}) {
+                const auto cursor = connection->OpenTableReadCursor(names, SmArchives::Include);
+                const CmColumnId column = cursor->GetColumnId(name);
+                ASSERT_TRUE(cursor->MoveTo(cursor->GetColumnId(MediaColumnName), CmTimeStamp(hour * Hour), Nearest));
+                opens.count = 0;
+                (void)(direction == After ? cursor->MoveNext(column) : cursor->MovePrevious(column));
+                EXPECT_LT(opens.count, 100) << names.front() << " first, " << name << " at " << hour;
+            }
 }
 
 TEST_F(CmClientTest, TwoTablesWhoseClocksJumpArePlayedWhole) {

@@ -51,7 +51,8 @@ SmMergedRecord CmPrecedence::Find(SmMergedColumn column, CmTimeStamp time, SmMov
 
 SmMergedRecord CmPrecedence::FindPast(SmMergedColumn column, CmTimeStamp time, SmMoveMode direction) {
     SmMergedRecord best;
-    for (std::size_t table = 0; table < mTables.size(); ++table) {
+    // What the second table finds ends the search in the first one, whose next sequences may all be hidden.
+    for (const std::size_t table : {Second, First}) {
         const CmTimeSlice slice = column == SmMergedColumn::Media ? FindMedia(table, time, direction, best.slice)
                                                                   : FindSequence(table, time, direction, best.slice);
         if (slice.IsValid() && IsNearer(slice, best.slice, direction)) best = {table, slice};
@@ -69,16 +70,17 @@ CmTimeSlice CmPrecedence::FindMedia(std::size_t table, CmTimeStamp time, SmMoveM
     CmTimeSlice media = forward ? own.MoveMediaTo(time, After) : own.MoveMediaTo(time - Millisecond, AtOrBefore);
     while (media.IsValid() && IsNearer(media, best, direction)) {
         const CmTimeStamp begin = media.GetBegin();
-        const CmTimeSlice period = FindPeriodAt(begin);
+        const CmTimeSlice period = FindPeriodAt(begin, media);
         if (period.Contains(begin) == (table == First)) {
             const CmTimeSlice served = CutMedia(table, media, period);
             if (LiesPast(served, time, direction)) return served;
             media = own.MoveMediaTo(begin, direction);
         } else if (table == Second) {
+            if (LiesPast(period, time, direction)) return {};  // The first table has a nearer record there.
             media = forward ? own.MoveMediaTo(period.GetEnd(), After)
                             : own.MoveMediaTo(period.GetBegin() - Millisecond, AtOrBefore);
         } else {
-            const CmTimeSlice next = forward ? FindPeriodAfter(begin) : period;
+            const CmTimeSlice next = FindPeriod(begin, direction, best);
             if (!next.IsValid()) return {};
             media = forward ? own.MoveMediaTo(next.GetBegin() - Millisecond, After)
                             : own.MoveMediaTo(next.GetEnd(), AtOrBefore);
@@ -116,12 +118,16 @@ CmTimeSlice CmPrecedence::FindSequence(std::size_t table, CmTimeStamp time, SmMo
 
 // --- Periods ---
 
-CmTimeSlice CmPrecedence::FindPeriod(CmTimeStamp time, SmMoveMode direction) {
+CmTimeSlice CmPrecedence::FindPeriod(CmTimeStamp time, SmMoveMode direction, const CmTimeSlice& farthest) {
     CmMergedTable& first = mTables[First];
     const bool forward = direction == After;
+    const auto isTooFar = [&](const CmTimeSlice& each) {
+        return farthest.IsValid() &&
+               (forward ? each.GetBegin() > farthest.GetEnd() : each.GetEnd() < farthest.GetBegin());
+    };
     // Trimming may move the begin past the time, so the search starts with the sequence at the time.
     CmTimeSlice stored = first.MoveSequenceTo(time, forward ? AtOrAfter : AtOrBefore);
-    for (; stored.IsValid(); stored = first.MoveSequenceTo(stored.GetBegin(), direction)) {
+    for (; stored.IsValid() && !isTooFar(stored); stored = first.MoveSequenceTo(stored.GetBegin(), direction)) {
         CmTimeSlice period = stored;
         if (!first.TrimSequenceSlice(period)) continue;
         const CmTimeSlice last = mTables[Second].MoveMediaTo(period.GetEnd(), AtOrAfter);
@@ -135,18 +141,18 @@ CmTimeSlice CmPrecedence::FindPeriod(CmTimeStamp time, SmMoveMode direction) {
 CmTimeSlice CmPrecedence::CutMedia(std::size_t table, const CmTimeSlice& media, const CmTimeSlice& period) {
     if (period.Contains(media.GetEnd())) return media;
     const CmTimeSlice next =
-        table == First ? mTables[Second].MoveMediaTo(period.GetEnd(), After) : FindPeriodAfter(media.GetBegin());
+        table == First ? mTables[Second].MoveMediaTo(period.GetEnd(), After) : FindPeriodAfter(media.GetBegin(), media);
     if (!next.Overlaps(media)) return media;
     return {media.GetBegin(), mTables[table].FindEndBefore(media, next.GetBegin())};
 }
 
 CmTimeSlice CmPrecedence::CutSequence(std::size_t table, CmTimeSlice sequence, const CmTimeSlice& media) {
     CmMergedTable& own = mTables[table];
-    const CmTimeSlice period = FindPeriodAt(media.GetBegin());
+    const CmTimeSlice period = FindPeriodAt(media.GetBegin(), sequence);
     CmTimeStamp end = period.GetEnd();
     if (table == Second) {
         if (period.Overlaps(sequence)) sequence.SetBegin(own.MoveMediaTo(period.GetEnd(), After).GetBegin());
-        const CmTimeSlice next = FindPeriodAfter(media.GetBegin());
+        const CmTimeSlice next = FindPeriodAfter(media.GetBegin(), sequence);
         end = next.IsValid() ? next.GetBegin() - Millisecond : sequence.GetEnd();
     }
     if (end < sequence.GetEnd()) sequence.SetEnd(CutMedia(table, own.MoveMediaTo(end, AtOrBefore), period).GetEnd());

@@ -41,15 +41,21 @@ public:
 private:
     // A direction is the mode Before or After.
     SmMergedRecord FindPast(SmMergedColumn column, CmTimeStamp time, SmMoveMode direction);
-    // These return what one table serves past the time. They look no farther than the best slice so far.
+    // These return what one table serves past the time. They look no farther than the best slice so far,
+    // and end where the other table has a nearer one.
     CmTimeSlice FindMedia(std::size_t table, CmTimeStamp time, SmMoveMode direction, const CmTimeSlice& best);
     CmTimeSlice FindSequence(std::size_t table, CmTimeStamp time, SmMoveMode direction, const CmTimeSlice& best);
 
-    // Returns the last period that begins at or before the time.
-    CmTimeSlice FindPeriodAt(CmTimeStamp time) { return FindPeriod(time, SmMoveMode::Before); }
-    // Returns the first period that begins after the time.
-    CmTimeSlice FindPeriodAfter(CmTimeStamp time) { return FindPeriod(time, SmMoveMode::After); }
-    CmTimeSlice FindPeriod(CmTimeStamp time, SmMoveMode direction);
+    // Returns the last period that begins at or before the time. Those that end before the slice don't count.
+    CmTimeSlice FindPeriodAt(CmTimeStamp time, const CmTimeSlice& slice) {
+        return FindPeriod(time, SmMoveMode::Before, slice);
+    }
+    // Returns the first period that begins after the time. Those that begin after the slice don't count.
+    CmTimeSlice FindPeriodAfter(CmTimeStamp time, const CmTimeSlice& slice) {
+        return FindPeriod(time, SmMoveMode::After, slice);
+    }
+    // Looks no farther than the slice, if it is valid.
+    CmTimeSlice FindPeriod(CmTimeStamp time, SmMoveMode direction, const CmTimeSlice& farthest);
     // Returns the part of the record that is served. The table serves its begin.
     CmTimeSlice CutMedia(std::size_t table, const CmTimeSlice& media, const CmTimeSlice& period);
     // Returns the part of the sequence around the record that the table serves without interruption.
