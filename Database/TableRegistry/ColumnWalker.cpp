@@ -184,7 +184,12 @@ bool CmColumnWalker::SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeS
 bool CmColumnWalker::GoBeside(CmTimeStamp time) {
     const auto tables =
         mTimeLine.archives.FindTablesAt(Describe(), time, mTimeLine.currentTable, SmRecordings::Current);
-    return SeekAmong(tables, time, SmMoveMode::AtOrBefore) && mPiece.slice.Contains(time);
+    const auto isIn = [&](const std::vector<SmPlayedTable>& each) {
+        return SeekAmong(each, time, SmMoveMode::AtOrBefore) && mPiece.slice.Contains(time);
+    };
+    // If a clock was set back a little, another table of the recording can have the same time.
+    const auto current = std::ranges::find(tables, 0, &SmPlayedTable::place);
+    return (current != tables.end() && isIn({*current})) || isIn(tables);
 }
 
 // Returns true if the recording where the cursor is went on at the time, although this column has no record then.

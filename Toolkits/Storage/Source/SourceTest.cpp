@@ -172,6 +172,16 @@ TEST_F(StorageSource, FindsMotionAndSequencesOfTheRecordingThatItPlays) {
     for (const int begin : {2, 0, -1}) EXPECT_EQ(player.At(player->MovePreviousSequence()), begin);
 }
 
+TEST_F(StorageSource, GoesOnFromTheSequenceThatItPlaysWhereAClockWasSetBackALittle) {
+    CmTestRecording(mServer, "gate").Add(MakePictures(0, 10));
+    CmTestRecording(mServer, "gate").Add(MakePictures(7, 9), 0);
+    CmTestRecording(mServer, "gate").Add(MakePictures(100, 110));
+    CmTestPlayer player(mServer.DescribeSource(Gate));
+    player->MoveFirst();
+    for (const int begin : {5, 7, 8}) ASSERT_EQ(player.At(player->MoveNext()), begin);
+    EXPECT_EQ(player.At(player->MoveNextSequence()), 100);
+}
+
 // The rest of a sequence begins with the last picture of the archive that was deleted.
 TEST_F(StorageSource, FindsTheRestOfASequenceAfterAnArchiveWasDeleted) {
     CmTestRecording recording(mServer, "gate");
