@@ -565,7 +565,7 @@ TEST_F(StorageSource, ReportsBadDescriptionsAtConnect) {
         {mServer.DescribeSource(Gate, "include_archives='no'"), "Not all of the tables can be opened."},
         {DescribeBankSource("/no\"where", "gate"), "Specified database bank directory '/no\"where' does not exist"},
         {shared(""), "Could not parse toolkit configuration xml!"},
-        {shared("<database_server><banks><bank><path>/dev/null/a</path></bank></banks></database_server>"),
+        {shared("<database_server><table_database><path>/dev/null/a</path></table_database></database_server>"),
          "Could not parse toolkit configuration xml!"},
         {shared("<remote_database_server/>"), "Unable to connect to toolkit!"},
     };
