@@ -105,6 +105,9 @@ public:
     // reconnection, also of a host that was restarted. The database ignores what is not later than the packet before
     // it, so such packets get the next free millisecond, and after the camera's clock has been set back, the table
     // continues in a new archive.
+    //
+    // After a crash of the server, what it still has to repair is not recognized. If the camera repeats that, it is
+    // stored twice.
     void Add(const std::vector<NmToolkit::ImMediaData*>& packets);
     // When this has returned, the recording is safe from a power cut.
     void Close();
