@@ -123,7 +123,8 @@ TEST_F(CmServerTest, StartsAfterAFailedStart) {
          CmServerError::Start},
         {"<table_database><path>catalogue</path></table_database>", CmServerError::Start},
         {"<retention/>", CmServerError::Configuration}};
-    for (const auto& [bad, code] : cases) {
+    for (const auto& [document, code] : cases) {
+        const std::string bad = document;
         EXPECT_EQ(CodeOf<CmServerError>([&] { Start(bad); }), code) << bad;
         EXPECT_THROW(server.Connect(), CmServerError);
     }
