@@ -98,8 +98,8 @@ void CmTable::CloseIfUnused() {
 void CmTable::CloseAll() {
     // Closing the column would remove the buffered records anyway. Hashes of committed records after them can be signed
     // only once they are gone.
-    if (mActive && mSpecial.master != nullptr)
-        NmError::Attempt([this] { mSpecial.master->ClearBuffer({}, SmClearBuffer::Everything); });
+    if (CmTableColumn* const master = mActive ? mSpecial.master : nullptr)
+        NmError::Attempt([master] { master->ClearBuffer({}, SmClearBuffer::Everything); });
     CommitSignature();
     mSpecial = {};
     mColumns.clear();
