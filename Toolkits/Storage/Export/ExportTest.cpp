@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <atomic>
 #include <future>
 #include <map>
 #include <regex>
+#include <span>
 #include <string_view>
 #include <thread>
 
@@ -614,7 +616,8 @@ TEST_F(StorageExport, VideoThatCannotBeDecodedIsVerifiedToo) {
              return MakeVideoPacket(SmVideoCodec::MxPEG, key.GetPayload(), key.time, key.time);
          })},
         {"DamagedHead", storeWithKeyFrame([](SmClipPacket key) {
-             std::fill_n(key.bytes.begin() + static_cast<std::ptrdiff_t>(key.headerLength), 100, 0x55);
+             const auto payload = std::span(key.bytes).subspan(key.headerLength);
+             std::ranges::fill(payload.first(std::min<std::size_t>(payload.size(), 100)), 0x55);
              return key;
          })},
         {"SoundBeforePicturesWithoutKeyFrame",
