@@ -1,21 +1,21 @@
-// A camera is deleted while one of its disks is away. Its recordings on the disk go when that returns.
+// A camera is deleted or handed over while a disk is away. Its recordings on that disk follow when the disk returns.
 #include <gmock/gmock.h>
 
 #include <filesystem>
 
-#include "Database/Engine/DatabaseForTests.h"
+#include "Database/Engine/EngineForTests.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
 
 using namespace NmDatabase;
 using namespace NmTesting;
+using NmTimeStamp::CmTimeSpan;
+using testing::Contains;
+using testing::ElementsAre;
 using testing::IsEmpty;
 namespace fs = std::filesystem;
 
 namespace {
-
-constexpr std::uint16_t Everything =
-    SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks;
 
 class DeletedCameras : public testing::Test {
 protected:
@@ -71,6 +71,226 @@ TEST_F(DeletedCameras, AreNotForgottenBecauseOthersPlayTheirExports) {
     }
     EXPECT_EQ(db.archiveMap.GetStickerSet().runs.size(), runs);
     ExpectNothingAfterTheReturn();
+}
+
+TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {
+    for (const char* const name : {"Gate", "Door"}) {
+        db.Record(name, "b", 0, 3);
+        db.Split(name);
+        db.Record(name, "b", 3, 5);
+    }
+    db->Public_SetStickers({{"Door", {"case", TimeOfRecord(1), TimeOfRecord(2)}}});
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    for (const char* const name : {"Gate", "Door"}) {
+        db.Record(name, "a", 5, 6);
+        db->Public_DeleteTable(name, Everything);
+    }
+    db.Record("Gate", "a", 6, 8);
+    fs::copy(db.GetPath("unplugged"), db.GetPath("copy"), fs::copy_options::recursive);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    const auto expectDeleted = [&] {
+        EXPECT_EQ(db.Read("Gate"), Numbers(6, 8));
+        EXPECT_THAT(db.Read("Door"), Contains(1)) << "A sticker locks this.";
+    };
+    const std::string listOfStickers = ReadText(db.GetPath("a") + "/" + StickerFileName);
+    db->OpenMonitoredBanks(db.repairInfo);
+    expectDeleted();
+
+    // The disk returns after a restart.
+    db.Stop();
+    fs::remove_all(db.GetPath("b"));
+    fs::rename(db.GetPath("copy"), db.GetPath("b"));
+    WriteText(db.GetPath("a") + "/" + StickerFileName, listOfStickers);
+    StartFromDocument({"b", "a"});
+    db->CheckDiskUsage();
+    expectDeleted();
+
+    // If the bank is removed, another disk may take its place.
+    db.Record("Yard", "b", 0, 3);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Yard", "a", 3, 4);
+    db->Public_DeleteTable("Yard", Everything);
+    db->Public_RemoveBank(db.GetPath("b"), SmBankFiles::Keep);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->Public_AddBank(db.Describe("b"));
+    EXPECT_EQ(db.Read("Yard"), Numbers(0, 3));
+
+    // The same after a restart, before any client has sent its stickers.
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Yard", "a", 3, 4);
+    db->Public_DeleteTable("Yard", Everything);
+    db.Start({"a"});
+    SmBankInfo away = db.Describe("b");
+    away.openInBackground = true;
+    db->Public_AddBank(away);
+    db->Public_RemoveBank(db.GetPath("b"), SmBankFiles::Keep);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->Public_AddBank(db.Describe("b"));
+    db->Public_SetStickers({});
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Yard"), Numbers(0, 3));
+
+    // A recorder is faster than the disk check after a restart.
+    db.Record("Roof", "b", 0, 3);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Roof", "a", 3, 4);
+    db->Public_DeleteTable("Roof", Everything);
+    db.Stop();
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    StartFromDocument({"b", "a"});
+    CmTestRecorder recorder(*db, "Roof", db.GetPath("b"));
+    db->CheckDiskUsage();
+    recorder.Write(5, 6);
+    recorder.Close();
+    EXPECT_EQ(db.Read("Roof"), Numbers(5, 6));
+}
+
+// Another disk that was away has an old list, which still says that the camera is to be deleted from this one.
+TEST_P(Engine, ADeletedCameraIsDeletedOnlyOnceFromADiskThatWasAway) {
+    const auto unplug = [&](const std::string& bank) {
+        fs::rename(db.GetPath(bank), db.GetPath("unplugged " + bank));
+        db->Public_CheckBankAvailability();
+    };
+    const auto plug = [&](const std::string& bank) {
+        fs::rename(db.GetPath("unplugged " + bank), db.GetPath(bank));
+        db->OpenMonitoredBanks(db.repairInfo);
+        db->CheckDiskUsage();
+    };
+    db.Start({"a", "b", "c"});
+    db->Public_SetStickers({});
+    db.Record("Gate", "c", 0, 3);
+    db.Record("Door", "c", 3, 5);
+    unplug("c");
+    db.Record("Gate", "a", 5, 6);
+    db->Public_DeleteTable("Gate", Everything);
+    unplug("b");
+    plug("c");
+    db.Record("Gate", "a", 5, 6);
+    EXPECT_EQ(db.Read("Gate"), Numbers(5, 6));
+    db->Public_MakeTableArchiveOfOtherTable("Door", "Gate");
+    plug("b");
+    EXPECT_EQ(db.Read("Gate"), Numbers(3, 6));
+    db.Start({"b", "a", "c"});
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Gate"), Numbers(3, 6));
+}
+
+TEST_P(Engine, RecordingsOnADiskThatWasAwayFollowEachHandOverOfTheirCamera) {
+    db.Record("Gate", "b", 0, 3);
+    db.Record("Door", "b", 3, 5);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Gate", "a", 5, 6);
+    db.Record("Door", "a", 6, 7);
+    db.Record("Yard", "a", 7, 8);
+    db->Public_MakeTableArchiveOfOtherTable("Gate", "Yard");
+    db.Record("Gate", "a", 8, 9);
+    db->Public_MakeTableArchiveOfOtherTable("Door", "Gate");
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->OpenMonitoredBanks(db.repairInfo);
+    EXPECT_EQ(db.Read("Yard"), (std::vector{0, 1, 2, 5, 7}));
+    EXPECT_EQ(db.Read("Gate"), (std::vector{3, 4, 6, 8}));
+}
+
+TEST_P(Engine, ADeletionInTwoStepsReachesADiskThatIsAway) {
+    db.Record("Gate", "b", 0, 3);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Gate", "a", 3, 5);
+    db.Split("Gate");
+    db->Public_DeleteTable("Gate", SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks);
+    db->Public_DeleteTable("Gate", SmSelectTables::Table);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->OpenMonitoredBanks(db.repairInfo);
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
+}
+
+TEST_P(Engine, ADeletedCameraKeepsWhatIsRecordedLaterAlsoAfterAKill) {
+    db.Record("Gate", "b", 0, 3);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Gate", "a", 3, 5);
+    db->Public_DeleteTable("Gate", Everything);
+    db.Stop();
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        db.Start({"a", "b"});
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("b"));
+        recorder.Write(5, 9);
+        ::raise(SIGKILL);
+    }));
+    db.Start({});
+    for (const char* const bank : {"a", "b"}) db->Public_AddBank(db.Describe(bank));
+    db->Public_SetStickers({});
+    db->CheckDiskUsage();
+    db.RunRepairs();
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Gate"), Numbers(5, 9));
+}
+
+TEST_P(Engine, AfterAClockWasAheadADeletedCameraDoesNotReturnWithItsDisk) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(3600));
+    db.Record("Gate", "b", 0, 3);
+    clock.SetWallTime(TimeOfRecord(10));
+    db.Record("Gate", "b", 3, 5);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    clock.SetWallTime(TimeOfRecord(20));
+    db.Record("Gate", "a", 5, 6);
+    db->Public_DeleteTable("Gate", Everything);
+    clock.SetWallTime(TimeOfRecord(30));
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->OpenMonitoredBanks(db.repairInfo);
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
+}
+
+TEST_P(Engine, WhatIsRecordedAfterADeletionStaysIfTheClockWasAheadThen) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(0));
+    db.Record("Gate", "b", 0, 3);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    clock.SetWallTime(TimeOfRecord(3600));
+    db.Record("Gate", "a", 3, 4);
+    db->Public_DeleteTable("Gate", Everything);
+    db.Stop();
+    clock.SetWallTime(TimeOfRecord(20));
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    StartFromDocument({"b", "a"});
+    clock.SetWallTime(TimeOfRecord(30));
+    db.Record("Gate", "b", 5, 6);
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Gate"), Numbers(5, 6));
+}
+
+TEST_P(Engine, RecordingsOnADiskThatIsAwayFollowTheirCameraToItsSuccessor) {
+    for (const char* const name : {"Old", "Empty"}) {
+        db.Record(name, "b", 0, 3);
+        db.Split(name);
+        db.Record(name, "b", 3, 5);
+    }
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Old", "a", 5, 6);
+    db.Record("Empty", "a", 5, 6);
+    db.Split("Empty");
+    for (const char* const name : {"Old", "Empty"})
+        db->Public_MakeTableArchiveOfOtherTable(name, std::string(name) + " 2");
+    db.Stop();
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    StartFromDocument({"a", "b"});
+    db->CheckDiskUsage();
+    for (const std::string name : {"Old", "Empty"}) {
+        db.Record(name + " 2", "a", 6, 7);
+        db.Record(name, "b", 7, 8);
+        EXPECT_EQ(db.Read(name + " 2"), Numbers(0, 7)) << name;
+        EXPECT_THAT(db.Read(name), ElementsAre(7));
+    }
 }
 
 }  // namespace

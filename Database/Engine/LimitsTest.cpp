@@ -4,7 +4,7 @@
 
 #include <filesystem>
 
-#include "Database/Engine/DatabaseForTests.h"
+#include "Database/Engine/EngineForTests.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
 #include "Testing/OrdinaryUser.h"
@@ -12,7 +12,10 @@
 using namespace NmDatabase;
 using namespace NmTesting;
 using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
 using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 using testing::SizeIs;
@@ -228,6 +231,319 @@ TEST_P(Ages, ALiveTableIsNeverOlderThanWhatWasRecordedBefore) {
     }
     EXPECT_THAT(db.Read("Gate"), testing::IsSupersetOf({4 * day, 7 * day, 8 * day, 8 * day + Minute}));
     EXPECT_THAT(db.Read("Gate"), Not(Contains(0)));
+}
+
+// --- Wrong clocks, with the catalogue and without ---
+
+TEST_P(Engine, ACamerasClockDecidesNeitherWhenItsTableIsSplitNorWhoseRecordsGoFirst) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(0));
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
+    Restart();
+    {
+        CmTestRecorder slow(*db, "Slow", db.GetPath("a")), right(*db, "Right", db.GetPath("a"));
+        for (int minutes = 0; minutes < 200; minutes += 10) {
+            slow.Write(minutes / 10, minutes / 10 + 1);  // A second for each ten minutes.
+            clock.Advance(CmTimeSpan::FromSeconds(1));
+            right.Write(minutes * 60, minutes * 60 + 1);
+            clock.Advance(CmTimeSpan::FromMinutes(10));
+        }
+    }
+    db.Record("Fast", "a", 1'000'000, 1'000'001);
+    db.Split("Fast");
+
+    const auto getOrder = [&] {
+        const CmTablePtr table = db->Public_OpenTable("Slow");
+        const ImStorageBank* const bank = table->GetStorageBank();
+        db->Public_CloseTable(table);
+        std::vector<std::string> order;
+        for (const SmArchiveTableInfo& each : db.archiveMap.GetArchivesToFreeSpace(bank, 1 << 30, {}, nullptr)) {
+            order.push_back(each.archiveSource);
+        }
+        return order;
+    };
+    const auto inTheOrderOfTheirArrival = ElementsAre("Slow", "Right", "Slow", "Right", "Slow", "Right", "Fast");
+    EXPECT_THAT(getOrder(), inTheOrderOfTheirArrival);
+    Restart();
+    EXPECT_THAT(getOrder(), inTheOrderOfTheirArrival);
+    RestartWithoutCache();
+    EXPECT_THAT(getOrder(), inTheOrderOfTheirArrival);
+}
+
+TEST_P(Engine, NoTableCoversMuchMoreTimeThanTheLimit) {
+    constexpr int day = 86'400;
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    for (const char* const mode : {"disabled", "disk", "memory"}) {
+        SCOPED_TRACE(mode);
+        db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
+        Restart();
+        db.ConfigureTable(mode, "<prebuffer_mode>" + std::string(mode) +
+                                    "</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+        CmTestRecorder recorder(*db, mode, db.GetPath("a"));
+        // The clock is years behind, is corrected and is set back by a day, and two quiet days follow.
+        for (const int begin : {-9999 * day, 9 * day, 8 * day, 10 * day}) {
+            recorder.Write(begin, begin + 3);
+            if (begin == 9 * day) db.Split(mode);  // Its sequence continues in the live table.
+        }
+        db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+        recorder.Write(12 * day, 12 * day + 3);
+        db->Public_CommitRecordsOfTable(recorder.GetTable(), TimeOfRecord(12 * day));
+        recorder.Write(12 * day + 3, 12 * day + 6);
+        recorder.Close();
+        db.Split(mode);
+        for (const std::string& name : Archives(mode)) {
+            const CmTablePtr archive = db->Public_OpenTable(name);
+            EXPECT_LT(archive->GetDuration(), CmTimeSpan::FromMinutes(60));
+            db->Public_CloseTable(archive);
+        }
+        EXPECT_EQ(Archives(mode).size(), 5u);
+        EXPECT_EQ(db.Read(mode).size(), mode == std::string("disabled") ? 15u : 18u);
+    }
+}
+
+TEST_P(Engine, WhateverTimesARecorderSendsItsRecordsAreDeletedForTheirAge) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(0));
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
+    Restart();
+    db.Configure("a", "<max_minutes>60</max_minutes>");
+    for (const std::int64_t time : {std::int64_t{-1}, 1833029933770955}) {  // Before 1970, and the last possible one.
+        static const std::string column = MediaColumnName;
+        CmTestRecorder recorder(*db, time < 0 ? "Early" : "Late", db.GetPath("a"));
+        CmRecord record(SmRecordData{CmTimeStamp(time), CmTimeStamp(time), 0, 1, "x"});
+        const SmRecordToWrite toWrite{&record};
+        recorder.Write({&column, 1}, {&toWrite, 1});
+        EXPECT_LT(recorder.GetTable().GetRecordingTime() - TimeOfRecord(0), CmTimeSpan::FromMinutes(1));
+        EXPECT_GE(recorder.GetTable().GetRecordingTime(), TimeOfRecord(0));
+        recorder.Write(0, 3);
+        db.Split(recorder.GetTable().GetName());
+    }
+    for (int hour = 0; hour < 4; ++hour) {
+        db->CheckDiskUsage();
+        db.RunTasks();
+        clock.Advance(CmTimeSpan::FromMinutes(60));
+    }
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), ElementsAre("Early", "Late"));
+}
+
+// The ages of "Gate" run ahead of the server's clock, and its own clock is a day behind.
+TEST_P(Engine, AfterAClockWasAheadASizeLimitDeletesTheOldestFirst) {
+    constexpr int day = 24 * 3600;
+    for (const char* const bank : {"a", "b"}) {
+        CmManualClock clock(SmSleeps::AdvanceTheClock);
+        std::vector<std::string> archives;
+        const auto record = [&](const std::string& camera, int number) {
+            CmTestRecorder(*db, camera + bank, db.GetPath(bank)).Write(number, std::string(300'000, '.'));
+            archives.push_back(db.Split(camera + bank));
+        };
+        clock.SetWallTime(TimeOfRecord(day));
+        record("Gate", 10);
+        record("Gate", 20);
+        for (int second = 30; second < 90; second += 20) {
+            clock.SetWallTime(TimeOfRecord(second));
+            record("Door", second - 1);
+            clock.SetWallTime(TimeOfRecord(second + 10));
+            record("Gate", second - day);
+        }
+        if (bank == std::string("b")) Restart();
+        ExpectASizeLimitDeletesTheFirst(archives, bank);
+    }
+}
+
+// After a kill, only the settings on the disk tell when the records of the new table arrived.
+TEST_P(Engine, AfterAClockWasAheadASplitStoresWhenTheNextRecordsArrive) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(24 * 3600));
+    db.Record("Gate", "a", 0, 1);
+    db.Split("Gate");
+    clock.SetWallTime(TimeOfRecord(10));
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    recorder.Write(1, 2);
+    clock.SetWallTime(TimeOfRecord(3600));
+    db.Split("Gate");
+    EXPECT_THAT(ReadText(db.GetPath("a") + "/Gate/" + ConfigFileName),
+                HasSubstr(std::to_string(TimeOfRecord(3600).GetAsMilliseconds())));
+}
+
+TEST_P(Engine, AfterAClockWasAheadAQuietCameraIsSplitInTimeAndNoSooner) {
+    constexpr int minute = 60, day = 24 * 3600;
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
+    db.configuration.tableSplit.checkInterval = CmTimeSpan::FromMinutes(1);
+    Restart();
+    db.ConfigureTable("Gate", "<monitor_live_table_for_old_data>true</monitor_live_table_for_old_data>");
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(day));
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    recorder.Write(-day, 1 - day);
+    clock.SetWallTime(TimeOfRecord(0));
+    for (int second = 0; second <= 65 * minute; second += 2 * minute) {
+        clock.Advance(CmTimeSpan::FromMinutes(2));
+        db->CheckDiskUsage();
+        // What had arrived before the clock was corrected is split off at once.
+        EXPECT_THAT(Archives(), SizeIs(second < 62 * minute ? 1 : 2)) << second;
+        if (second < 10 * minute) recorder.Write(second + 1 - day, second + 2 - day);
+    }
+}
+
+// A machine without a clock battery starts years behind, until the network corrects it.
+TEST_P(Engine, AfterAClockWasBehindNothingIsDeletedEarly) {
+    constexpr int minute = 60, years = 700 * 24 * 3600;
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
+    for (const std::string camera : {"running", "restarted", "of an earlier version"}) {
+        SCOPED_TRACE(camera);
+        CmManualClock clock(SmSleeps::AdvanceTheClock);
+        const auto readAfterTheCheck = [&](int second) {
+            clock.SetWallTime(TimeOfRecord(second));
+            db->CheckDiskUsage();
+            db.RunTasks();
+            return db.Read(camera);
+        };
+        clock.SetWallTime(TimeOfRecord(0));
+        Restart();
+        db.Configure("a", "<max_minutes>60</max_minutes>");
+        db.Record(camera, "a", 0, 5);
+        const CmTablePtr archive = db->Public_OpenTable(db.Split(camera));
+        if (camera == "of an earlier version") db->Public_SetMetaDataOfTable(*archive, RecordingTimeKey, "");
+        db->Public_CloseTable(archive);
+        clock.SetWallTime(TimeOfRecord(-years));
+        if (camera != "running") Restart();
+        db.Record(camera, "a", 5, 7);
+        db.Record(camera, "a", 7, 10);  // Its table is split after the clock has been corrected.
+        EXPECT_EQ(readAfterTheCheck(-years), Numbers(0, 10));
+        EXPECT_EQ(readAfterTheCheck(10), Numbers(0, 10));
+        db.Split(camera);
+        EXPECT_EQ(readAfterTheCheck(20 * minute), Numbers(0, 10));
+        if (camera != "running") Restart();
+        EXPECT_EQ(readAfterTheCheck(50 * minute), Numbers(0, 10));
+        readAfterTheCheck(100 * minute);
+        EXPECT_THAT(readAfterTheCheck(150 * minute), IsEmpty());
+    }
+}
+
+// On a large site, the queue that a mistake has filled takes minutes.
+TEST_P(Engine, AfterALimitWasCorrectedNothingMoreIsDeletedForIt) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(0));
+    db.Record("Gate", "a", 0, 5);
+    db.Split("Gate");
+    clock.SetWallTime(TimeOfRecord(3600));
+    db.Configure("a", "<max_minutes>1</max_minutes>");
+    db->CheckDiskUsage();
+    db.Configure("a", "<max_minutes>1000</max_minutes>");
+    EXPECT_EQ(db.RunTasks(), 1u);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+    db.Configure("a", "<max_minutes>1</max_minutes>");
+    db->CheckDiskUsage();
+    db.Configure("a", "<max_minutes>1</max_minutes>");  // Some clients repeat their settings.
+    db.RunTasks();
+    EXPECT_THAT(db.Read("Gate"), IsEmpty());
+}
+
+TEST_P(Engine, WhatAnEarlierVersionHasRecordedIsAsOldAsItsRecords) {
+    constexpr int day = 24 * 3600;
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    std::string age;
+    for (const int days : {0, 7, 8, 9}) {
+        clock.SetWallTime(TimeOfRecord(days * day));
+        db.Record("Gate", "a", days * day, days * day + 1);
+        const CmTablePtr archive = db->Public_OpenTable(db.Split("Gate"));
+        // It knows no ages, and copies that of the live table.
+        if (days == 0) age = archive->GetMetaDataValue(RecordingTimeKey);
+        db->Public_SetMetaDataOfTable(*archive, RecordingTimeKey, age);
+        db->Public_CloseTable(archive);
+    }
+    db.Configure("a", "<max_minutes>7200</max_minutes>");
+    for (int start = 0; start < 3; ++start) {
+        Restart();
+        db->CheckDiskUsage();
+        clock.Advance(CmTimeSpan::FromMinutes(11));
+        db->CheckDiskUsage();
+        db.RunTasks();
+    }
+    EXPECT_THAT(db.Read("Gate"), ElementsAre(7 * day, 8 * day, 9 * day));
+}
+
+TEST_P(Engine, AClockThatIsDaysBehindForAMomentMakesNoArchiveOlder) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    db.Configure("a", "<max_minutes>60</max_minutes>");
+    clock.SetWallTime(TimeOfRecord(0));
+    db.Record("Gate", "a", 0, 5);
+    db.Split("Gate");
+    for (const int second : {-10 * 24 * 3600, 10, 20 * 60}) {
+        clock.SetWallTime(TimeOfRecord(second));
+        db->CheckDiskUsage();
+        db.RunTasks();
+    }
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+}
+
+TEST_P(Engine, AClockThatIsAheadAfterEachStartDeletesNothing) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    db.Configure("a", "<max_minutes>60</max_minutes>");
+    for (const int second : {0, 10, 20}) {
+        clock.SetWallTime(TimeOfRecord(second == 0 ? 0 : 10 * 24 * 3600 + second));
+        if (second != 0) Restart();
+        db.Record("Gate", "a", second, second + 5);
+        db.Split("Gate");
+        db->CheckDiskUsage();
+        db.RunTasks();
+        clock.SetWallTime(TimeOfRecord(second + 5));
+    }
+    EXPECT_EQ(db.Read("Gate").size(), 15u);
+}
+
+TEST_P(Engine, WhileAClockIsBehindASizeLimitDeletesTheOldestFirst) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    std::vector<std::string> archives;
+    const auto record = [&](const std::string& camera, int number) {
+        CmTestRecorder(*db, camera, db.GetPath("a")).Write(number, std::string(300'000, '.'));
+        archives.push_back(db.Split(camera));
+    };
+    for (const int number : {0, 10, 20}) {
+        clock.SetWallTime(TimeOfRecord(number));
+        record(number == 10 ? "Door" : "Gate", number);
+    }
+    clock.SetWallTime(TimeOfRecord(-700 * 24 * 3600));
+    Restart();
+    record("Gate", 30);
+    record("Door", 40);
+    ExpectASizeLimitDeletesTheFirst(archives, "a");
+}
+
+TEST_P(Engine, WhatAnEarlierVersionHasRecordedGoesFirstAlsoIfItsClockWasAhead) {
+    constexpr int year = 365 * 24 * 3600;
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    std::vector<std::string> archives;
+    for (const int number : {year, year + 10, 20, 30}) {
+        clock.SetWallTime(TimeOfRecord(number % year));
+        const std::string camera = number < year ? "Gate" : "Door";
+        CmTestRecorder(*db, camera, db.GetPath("a")).Write(number, std::string(300'000, '.'));
+        const CmTablePtr archive = db->Public_OpenTable(archives.emplace_back(db.Split(camera)));
+        if (number >= year) db->Public_SetMetaDataOfTable(*archive, RecordingTimeKey, "");
+        db->Public_CloseTable(archive);
+    }
+    clock.SetWallTime(TimeOfRecord(40));
+    Restart();
+    ExpectASizeLimitDeletesTheFirst(archives, "a");
+}
+
+// If an attempt fails, the archive waits longer than newer ones, which would go first when the disk is mended.
+TEST_P(Engine, ArchivesWaitUntilTheirDestinationCanBeWritten) {
+    db.Configure("b", "<max_size_in_mb>1</max_size_in_mb><archive><link><destination_bank>" + db.GetPath("a") +
+                          "</destination_bank></link></archive>");
+    for (const int number : {0, 10, 20}) {
+        CmTestRecorder(*db, "Gate", db.GetPath("b")).Write(number, std::string(600'000, '.'));
+        db.Split("Gate");
+    }
+    StartFromDocument({"b", "a"}, /*lastIsReadOnly=*/true);
+    db.events.Take();
+    for (int i = 0; i < 2; ++i) {
+        db->CheckDiskUsage();
+        db.RunTasks();
+    }
+    const auto events = db.events.TakeIds();
+    EXPECT_THAT(events, Contains(SmEventId::ArchiveDestinationUnavailable).Times(1));
+    EXPECT_THAT(events, Not(Contains(SmEventId::ArchivingTableFailed)));
 }
 
 }  // namespace
