@@ -7,11 +7,9 @@
 #include <utility>
 
 #include "Primitives/Xerces/Xerces.h"
-#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Data/SharedData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 
 namespace NmToolkit {
@@ -188,168 +186,19 @@ void CmZKRSourceToolkit::UpdateKeptProperties() {
     ChooseProperties(mKept);
 }
 
-// --- Updates ---
-
 void CmZKRSourceToolkit::UpdateConfiguration(const std::string& key, const std::string& value) {
-    Update({{key, value}}, [&](ImSourceToolkit& source) { source.UpdateConfiguration(key, value); });
+    mUpdates.Apply({{key, value}}, [&](ImSourceToolkit& source) { source.UpdateConfiguration(key, value); });
 }
 
 void CmZKRSourceToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
-    Update(settings, [&](ImSourceToolkit& source) { source.UpdateConfigurationList(settings); });
-}
-
-std::vector<CmZKRSourceToolkit*> CmZKRSourceToolkit::GetStages() {
-    std::vector<CmZKRSourceToolkit*> stages;
-    for (CmZKRSourceToolkit* stage = this; stage != nullptr; stage = stage->mInnerStage) stages.push_back(stage);
-    return stages;
-}
-
-void CmZKRSourceToolkit::Update(const ConfigurationList& settings,
-                                const std::function<void(ImSourceToolkit&)>& updateSource) {
-    const std::vector<CmZKRSourceToolkit*> stages = GetStages();
-    std::vector<CmStageSettings::CmUpdates> before;
-    for (CmZKRSourceToolkit* stage : stages) {
-        stage->PrepareUpdate();
-        before.push_back(stage->mSettings.GetUpdates());
-    }
-    CmCommits commits;
-    // If the updates stayed, all later ones would be refused too, and the chain could never connect again.
-    const auto takeBack = [&] {
-        for (std::size_t i = 0; i < stages.size(); ++i) stages[i]->mSettings.RestoreUpdates(std::move(before[i]));
-        commits.clear();
-        for (CmZKRSourceToolkit* stage : stages) commits.push_back(stage->ReadMaskingValues(settings));
-        Commit(stages, commits);
-    };
-    try {
-        for (CmZKRSourceToolkit* stage : stages) commits.push_back(stage->ReadUpdate(settings));
-    } catch (...) {
-        takeBack();
-        if (mNestedMasks != nullptr) mNestedMasks->ApplyMaskingValues(settings);
-        throw;
-    }
-    CmZKRSourceToolkit& innermost = *stages.back();
-    try {
-        if (!innermost.mSources.empty()) updateSource(*innermost.mSources.front());
-    } catch (const std::exception& error) {
-        if (!IsUnreachable(error)) {
-            takeBack();
-            throw;
-        }
-        innermost.mWaitingUpdates.Add({settings});
-        Commit(stages, commits);
-        throw;
-    }
-    Commit(stages, commits);
+    mUpdates.Apply(settings, [&](ImSourceToolkit& source) { source.UpdateConfigurationList(settings); });
 }
 
 void CmZKRSourceToolkit::ApplyMaskingValues(const ConfigurationList& settings) {
-    const std::vector<CmZKRSourceToolkit*> stages = GetStages();
-    CmCommits commits;
-    for (CmZKRSourceToolkit* stage : stages) {
-        stage->PrepareUpdate();
-        commits.push_back(stage->ReadMaskingValues(settings));
-    }
-    Commit(stages, commits);
-    if (mNestedMasks != nullptr) mNestedMasks->ApplyMaskingValues(settings);
+    mUpdates.ApplyMaskingValues(settings);
 }
 
-void CmZKRSourceToolkit::Commit(const std::vector<CmZKRSourceToolkit*>& stages, CmCommits& commits) {
-    // The source's own masks of held items are no longer known once another one has been imposed on them.
-    static const CmPrivacyMaskProperty wholePicture(0, PrivacyMaskFromString("1x1;1"));
-    const ImProperty* newMask = nullptr;
-    const ImProperty* innerMask = &wholePicture;
-    bool isRedrawn = false;
-    for (std::size_t i = stages.size(); i-- > 0;) {
-        CmZKRSourceToolkit& stage = *stages[i];
-        if (newMask != nullptr) stage.ReplaceHeldMasks(*newMask);
-        const bool wasImposing = stage.GetImposedMask() != nullptr;
-        if (commits[i]) (*commits[i])();
-        const ImProperty* const ownMask = stage.GetImposedMask();
-        if (ownMask != nullptr) {
-            if (commits[i] || newMask != nullptr) newMask = ownMask;
-            innerMask = ownMask;
-        } else if (wasImposing && newMask == nullptr) {
-            newMask = innerMask;
-        }
-        isRedrawn |= stage.DrawsMasks() && (commits[i] || newMask != nullptr);
-        if (stage.mConnected) stage.UpdateKeptProperties();
-    }
-    if (newMask != nullptr) mMasks.mask.reset(newMask->Clone());
-    if (isRedrawn) ++mMasks.redraws;
-}
-
-SmHeldMasks CmZKRSourceToolkit::GetHeldMasks() {
-    if (mNestedMasks != nullptr) FollowMasksOfSource();
-    return mMasks;
-}
-
-void CmZKRSourceToolkit::FollowMasksOfSource() {
-    SmHeldMasks masks = mNestedMasks->GetHeldMasks();
-    if (masks == mMasksOfSource) return;
-    const bool isNewMask = masks.mask != mMasksOfSource.mask;
-    bool isRedrawn = masks.redraws != mMasksOfSource.redraws;
-    mMasksOfSource = std::move(masks);
-    PrepareUpdate();
-    for (const CmZKRSourceToolkit* stage : GetStages()) isRedrawn |= isNewMask && stage->DrawsMasks();
-    if (isRedrawn) ++mMasks.redraws;
-    if (!isNewMask) return;
-    for (const CmZKRSourceToolkit* stage = mInnerStage; stage != nullptr; stage = stage->mInnerStage)
-        if (stage->GetImposedMask() != nullptr) return;
-    ReplaceHeldMasks(*mMasksOfSource.mask);
-    if (GetImposedMask() == nullptr) mMasks.mask = mMasksOfSource.mask;
-}
-
-std::optional<CmCommit> CmZKRSourceToolkit::ReadUpdate(const ConfigurationList& settings) {
-    const CmStageSettings::CmUpdates before = mSettings.GetUpdates();
-    bool changed = false;
-    for (const auto& [key, value] : settings) changed |= mSettings.Update(key, value);
-    if (!changed) return std::nullopt;
-    std::string reason;
-    if (std::optional<CmCommit> commit = TryReadSettings(reason)) return commit;
-    // Where a connection has failed because of several settings, they must be mended one after the other.
-    CmStageSettings::CmUpdates after = mSettings.GetUpdates();
-    mSettings.RestoreUpdates(before);
-    std::string earlierReason;
-    if (!mConnected && !TryReadSettings(earlierReason)) {
-        mSettings.RestoreUpdates(std::move(after));
-        return std::nullopt;
-    }
-
-    using CmInvalidValue = CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>;
-    const std::string stage = "The stage '" + mSettings.GetElementName() + "' does not accept ";
-    for (const auto& [key, value] : settings) {
-        mSettings.RestoreUpdates(before);
-        if (!mSettings.Update(key, value) || TryReadSettings(reason)) continue;
-        throw CmInvalidValue(key, value,
-                             stage + "this value of '" + *mSettings.GetSettingsOf(key).begin() + "'. " + reason);
-    }
-    throw CmInvalidValue(settings.front().first, settings.front().second, stage + "these values together. " + reason);
-}
-
-std::optional<CmCommit> CmZKRSourceToolkit::TryReadSettings(std::string& reason) {
-    try {
-        return ReadSettings();
-    } catch (const NmError::CmError& error) {
-        reason = error.GetMessage();
-    } catch (const std::invalid_argument& error) {  // The text of a mask.
-        reason = error.what();
-    }
-    return std::nullopt;
-}
-
-std::optional<CmCommit> CmZKRSourceToolkit::ReadMaskingValues(const ConfigurationList& settings) {
-    ConfigurationList masking;
-    for (const auto& [key, value] : settings)
-        for (const std::string& setting : mSettings.GetSettingsOf(key))
-            if (const auto masked = FindMaskingValue(setting, value)) masking.emplace_back(key, *masked);
-    const CmStageSettings::CmUpdates before = mSettings.GetUpdates();
-    try {
-        return ReadUpdate(masking);
-    } catch (const std::exception&) {  // Another setting that has the same key refuses the value.
-        mSettings.RestoreUpdates(before);
-        return std::nullopt;
-    }
-}
+SmHeldMasks CmZKRSourceToolkit::GetHeldMasks() { return mUpdates.GetHeldMasks(); }
 
 void CmZKRSourceToolkit::RequireConnection() const {
     if (!mConnected) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();
@@ -430,7 +279,7 @@ std::uint32_t CmZKRSourceToolkit::GetLiveData(ImData*& data, std::int64_t millis
                 RequireConnection();
                 throw CmInvalidOperationError<ImInvalidOperationError::InPlaybackMode>("GetLiveData");
             }
-            if (mNestedMasks != nullptr) FollowMasksOfSource();
+            if (mNestedMasks != nullptr) mUpdates.FollowMasksOfSource();
             CmDataPtr item;
             const std::uint32_t status = Pull(item, timeout);
             if (status == StatusSuccess) data = item.release();

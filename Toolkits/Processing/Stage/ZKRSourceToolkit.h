@@ -4,14 +4,6 @@
 // stages have in common: they check the state, follow the break rule, and forward control calls inwards. A stage
 // overrides the protected hooks. Most need only ReadSettings and Process.
 //
-// An update concerns the whole chain, and the outermost stage carries it out: every stage reads its settings, then the
-// nested toolkit gets the update, and only then is anything changed. So a value that one of them refuses leaves all
-// stages as they were. The exception are values that put masking back, which are applied in any case. If the nested
-// toolkit has lost its connection, that is no refusal: it gets the update again before the next Connect.
-//
-// A nested media fork gets updates through any of its branches, and applies them later. So each stage asks it before
-// each live item whether the masks of what it holds have changed, and tells the same to a fork around the chain.
-//
 // A chain that cannot be built is still created. Its Connect throws ImConfigurationError.
 //
 // Threads: one call at a time, except for Break. Failures: see doc/toolkits/processing-chain.md.
@@ -31,6 +23,7 @@
 #include "Primitives/Thread/Condition.h"
 #include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Live/HeldMasks.h"
+#include "Toolkits/Processing/Stage/ChainUpdates.h"
 #include "Toolkits/Processing/Stage/Commit.h"
 #include "Toolkits/Processing/Stage/Items.h"
 #include "Toolkits/Processing/Stage/LiveTimeout.h"
@@ -175,6 +168,8 @@ protected:
     bool IsBreakPending() { return mBreak.IsSet(); }
 
 private:
+    friend class CmChainUpdates;
+
     CmZKRSourceToolkit(const CmStageElement& element, const std::vector<CmStageElement>& sources,
                        CmStageFactory factory);
     CmZKRSourceToolkit(const CmStageElement& outermost, CmStageFactory factory);
@@ -183,18 +178,6 @@ private:
     void UpdateKeptProperties();
     void AddOriginalSize(const ImData& item, CmPropertySet& properties);
 
-    using CmCommits = std::vector<std::optional<CmCommit>>;  // One for each stage whose settings change.
-
-    // Returns this stage and those inside it, the outermost first.
-    std::vector<CmZKRSourceToolkit*> GetStages();
-    void Update(const ConfigurationList& settings, const std::function<void(ImSourceToolkit&)>& updateSource);
-    void Commit(const std::vector<CmZKRSourceToolkit*>& stages, CmCommits& commits);
-    void FollowMasksOfSource();
-    // Stores the updates and reads the settings, if one of them has changed. The error names the one that is refused.
-    std::optional<CmCommit> ReadUpdate(const ConfigurationList& settings);
-    std::optional<CmCommit> TryReadSettings(std::string& reason);
-    // The same for those values of a refused update that put masking back.
-    std::optional<CmCommit> ReadMaskingValues(const ConfigurationList& settings);
     // Does some of the work of Connect. A setting that cannot be used becomes an ImConfigurationError.
     template <class Work>
     auto CheckingSettings(Work work);
@@ -215,6 +198,7 @@ private:
     ImPlaybackSourceToolkit* mPlayback = nullptr;
     ImLiveSourceToolkit* mLive = nullptr;
 
+    CmChainUpdates mUpdates{*this};
     CmWaitingUpdates mWaitingUpdates;  // For the innermost source, which could not be reached.
 
     bool mConnected = false;
@@ -222,8 +206,6 @@ private:
     CmPropertyNames mDelivered;
     CmPropertyNames mHidden;  // What the stage needs for itself and does not pass on.
     CmPropertyNames mKept;    // See ChooseProperties.
-    SmHeldMasks mMasks;       // The result of GetHeldMasks.
-    SmHeldMasks mMasksOfSource;
     NmThread::CmCondition mBreak{/*initiallySet=*/false, /*autoReset=*/false};
 
     // The items of a stream are of few classes, and casts that fail would cost more than the rest of a stage.
