@@ -270,17 +270,8 @@ void CmArchiveMap::Clear() {
     const CmScopedCriticalSectionLock lock(mLock);
     removed.swap(mLiveTables);
     mBanks.clear();
-    mHeirs.clear();
     mGivenUpBanks.clear();
     mChangedLiveTables.clear();
-    mStickersInitialized = false;
-    mStickerChanges.clear();
-    mStickerRevision = 0;
-    mStickerRun.clear();
-    mStickerRuns.clear();
-    mDeletedCameras.clear();
-    mStickersAwaited = mStickersRequired = false;
-    mStickerState = {};
 }
 
 const CmArchiveMap::CmTableArchiveMap& CmArchiveMap::FindLiveTable(const std::string& liveName) const {
@@ -296,6 +287,11 @@ const CmArchiveMap::SmBankArchives& CmArchiveMap::FindBank(const ImStorageBank* 
 }
 
 // --- The archives of one live table ---
+
+bool CmArchiveMap::HasLiveTable(const std::string& liveName) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mLiveTables.contains(liveName);
+}
 
 bool CmArchiveMap::TableHasArchives(const std::string& liveName) const {
     const CmScopedCriticalSectionLock lock(mLock);
@@ -318,6 +314,14 @@ std::list<std::string> CmArchiveMap::GetArchivesInTimeSlice(const std::string& l
                                                             const CmTimeSlice& slice) const {
     const CmScopedCriticalSectionLock lock(mLock);
     return GetNames(FindLiveTable(liveName).timeline.GetOverlapping(slice));
+}
+
+std::uint64_t CmArchiveMap::GetSizeInTimeSlice(const std::string& liveName, const CmTimeSlice& slice) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    std::uint64_t size = 0;
+    for (const SmArchiveTable* const archive : FindLiveTable(liveName).timeline.GetOverlapping(slice))
+        size += archive->size;
+    return size;
 }
 
 std::vector<SmRecordedTable> CmArchiveMap::GetRecordedTables(const std::string& liveName) const {
@@ -416,6 +420,42 @@ std::vector<std::string> CmArchiveMap::GetNewestHour(const std::string& liveName
         names.push_back(archive->name);
     }
     return names;
+}
+
+// --- Locked time ---
+
+bool CmArchiveMap::IsLocked(const CmTableArchiveMap& live, const CmTimeSlice& slice) {
+    const auto first =
+        std::partition_point(live.lockedSlices.begin(), live.lockedSlices.end(),
+                             [&](const CmTimeSlice& locked) { return locked.GetEnd() < slice.GetBegin(); });
+    return first != live.lockedSlices.end() && first->Overlaps(slice);
+}
+
+void CmArchiveMap::UpdateLock(const CmTableArchiveMap& live, SmArchiveTable& archive) {
+    archive.locked = IsLocked(live, archive.slice) && !mGivenUpBanks.contains(archive.bank);
+    archive.table->SetLocked(archive.locked);  // SetLocked only marks the table and takes no mutex.
+}
+
+void CmArchiveMap::LockTime(const std::string& liveName, CmSlices locked, const CmTimeSlice& changed) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    CmTableArchiveMap& live = mLiveTables[liveName];
+    live.lockedSlices = std::move(locked);
+    for (SmArchiveTable* const archive : live.timeline.GetOverlapping(changed)) UpdateLock(live, *archive);
+}
+
+bool CmArchiveMap::HasLockedTime() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return std::ranges::any_of(mLiveTables, [](const auto& live) { return !live.second.lockedSlices.empty(); });
+}
+
+bool CmArchiveMap::HasLockedTimeIn(const std::string& liveName, const CmTimeSlice& slice) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return IsLocked(FindLiveTable(liveName), slice);
+}
+
+bool CmArchiveMap::IsLocked(const CmTable& table) const {
+    if (!table.IsLiveTable()) return table.IsLocked();
+    return !table.IsEmpty() && HasLockedTimeIn(table.GetName(), table.GetStoredTimeSlice());
 }
 
 // --- The archives of one bank ---

@@ -1,5 +1,5 @@
 // The index of all archive tables: which live table each belongs to, which bank holds it, and which time it covers. It
-// also keeps the live tables' stickers, and marks the archives that they lock.
+// also knows which time of a live table is locked, and marks the archives there.
 //
 // Names are compared ignoring case. A query about an unknown live table gives an empty result. Every change to a live
 // table's archives is announced by one ArchiveTableChanged event at the next flush; adding an archive flushes.
@@ -8,7 +8,6 @@
 // table only before it takes that lock or after it has left it. Failures throw NmError::CmError.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <list>
 #include <map>
@@ -21,7 +20,6 @@
 
 #include "Database/ArchiveMap/ArchiveTimeline.h"
 #include "Database/ArchiveMap/DatabaseArchives.h"
-#include "Database/ArchiveMap/StickerSet.h"
 #include "Database/Catalogue/ITableDatabase.h"
 #include "Database/Events/EventSink.h"
 #include "Database/Table/NameOrder.h"
@@ -68,26 +66,29 @@ public:
     void AddArchiveTablesFromColumnBanks(const std::list<CmTablePtr>& tables);
 
     void RemoveArchiveTable(const std::string& liveName, const std::string& name);
-    // Tests the sticker lock and removes the archive in one step. Returns false if it is locked and therefore stays.
+    // Tests the lock and removes the archive in one step. Returns false if it is locked and therefore stays.
     [[nodiscard]] bool RemoveArchiveTableUnlessLocked(const std::string& liveName, const std::string& name);
     // Removes the entry if it is an archive, and flushes.
     void ForgetArchiveTable(const SmArchiveTableEntry& entry);
     // Others can use the map meanwhile, and still find some of the archives.
     void RemoveArchivesOfBank(const ImStorageBank* bank);
-    // Call this before RemoveArchivesOfBank if the files will be deleted. From then on no sticker locks the bank's
-    // archives. Returns false, and changes nothing, if one does already.
+    // Call this before RemoveArchivesOfBank if the files will be deleted. From then on the bank's archives cannot be
+    // locked. Returns false, and changes nothing, if one is locked already.
     [[nodiscard]] bool GiveUpArchivesOfBankUnlessLocked(const ImStorageBank* bank);
     void FlushArchiveChangeEvents();
-    // Also forgets the stickers. No archive cursor may exist.
+    // No archive cursor may exist.
     void Clear();
 
     // --- The archives of one live table, in the order of their start times ---
 
+    // Returns true if there has been an archive of the live table, a cursor on it, or locked time.
+    bool HasLiveTable(const std::string& liveName) const;
     bool TableHasArchives(const std::string& liveName) const;
     std::list<std::string> GetArchivesOfTable(const std::string& liveName) const;
     // Returns the archives that held buffered records when they were registered, listed or not.
     std::list<std::string> GetBufferedArchives(const std::string& liveName) const;
     std::list<std::string> GetArchivesInTimeSlice(const std::string& liveName, const CmTimeSlice& slice) const;
+    std::uint64_t GetSizeInTimeSlice(const std::string& liveName, const CmTimeSlice& slice) const;
     // Returns those that have media, in the order in which they were recorded. Copies are left out.
     std::vector<SmRecordedTable> GetRecordedTables(const std::string& liveName) const;
     // Rises whenever the live table gets or loses an archive.
@@ -123,52 +124,15 @@ public:
                                                          const CmArchiveFilter* filter) const override;
     std::list<SmArchiveTableInfo> GetArchivesOlderThan(const ImStorageBank* bank, CmTimeSpan maximumAge) const override;
 
-    // --- Stickers, in ArchiveStickers.cpp. A failure throws CmDatabaseError and changes nothing. ---
+    // --- Locked time: nothing may delete the archives that overlap it. CmStickers says which time that is. ---
 
-    // Replaces the stickers that were restored by the list of the client that keeps them. Those that clients have
-    // created or changed since the start stay. An empty list changes nothing, because clients without stickers send it
-    // too. Throws if a client has already sent a list with stickers.
-    void SetStickers(const CmStickerList& stickers);
-    // The next four throw unless AreStickersInitialized.
-    void CreateSticker(const std::string& liveName, const SmSticker& sticker);
-    void UpdateSticker(const std::string& liveName, const SmSticker& sticker);
-    void DeleteSticker(const std::string& liveName, const std::string& id);
-    // Returns the bytes of the archives that the sticker overlaps.
-    std::int64_t GetStickerSize(const std::string& liveName, const std::string& id) const;
-    bool HasStickerInTimeSlice(const std::string& liveName, const CmTimeSlice& slice) const;
-    bool HasStickers() const;
-    // Returns true if a sticker overlaps the records of the table, whether it is live or an archive.
+    // Replaces the locked time of the live table by sorted slices that share no instant. They may differ from those
+    // before only within `changed`.
+    void LockTime(const std::string& liveName, CmSlices locked, const CmTimeSlice& changed);
+    bool HasLockedTime() const;
+    bool HasLockedTimeIn(const std::string& liveName, const CmTimeSlice& slice) const;
+    // Returns true if records of the table are locked, whether it is live or an archive.
     bool IsLocked(const CmTable& table) const;
-    // Call this before an archive that covers the slice is listed under another live table. The stickers that lock the
-    // archive then keep doing so, and keep the name of the live table for which they were created.
-    void InheritStickers(const std::string& liveName, const std::string& previousLiveName, const CmTimeSlice& slice);
-    // Returns true after a client has called SetStickers. Until then, nothing may be deleted.
-    bool AreStickersInitialized() const { return mStickersInitialized; }
-
-    // For storing the stickers, and for restoring those of each bank, which puts them in force at once. They are merged
-    // one by one. The later change of a sticker counts, but not what another server has deleted.
-    SmStickerSet GetStickerSet() const;
-    // Rises with each change of the set. It is 0 as long as nobody has said which stickers there are.
-    std::uint64_t GetStickerRevision() const;
-    void RestoreStickers(const SmStickerSet& stored);
-    // Call this when a bank with our stickers leaves, because another server may use it next. The lists in the other
-    // banks then tell that this server went on without it.
-    void BeginStickerRun();
-    // These cameras are stored with the stickers, until their recordings in the banks that were away are gone, or
-    // belong to the successor. What had been handed to the camera before goes the same way.
-    void NoteDeletedCamera(const std::string& camera, const std::string& successor,
-                           const std::vector<std::string>& missingBanks);
-    void ForgetDeletedCameras(const std::vector<SmDeletedCamera>& cameras);
-    // Forgets all cameras of the bank.
-    void ForgetDeletedCameras(const NmFile::CmDirectory& bank);
-    // Returns nothing before AreStickersInitialized.
-    std::vector<SmDeletedCamera> GetDeletedCameras(const NmFile::CmDirectory& bank) const;
-    // Does without a client's SetStickers if all stickers have been restored. Returns AreStickersInitialized.
-    bool UseRestoredStickers();
-    // There may be stickers that no bank has stored, so UseRestoredStickers must wait for the client.
-    void AwaitStickers();
-    // Some stored stickers could not be read. From now on, SetStickers refuses an empty list.
-    void RequireStickers();
 
     // --- Passing a live table's commits and clears on to its buffering archives, in BufferedArchives.cpp. ---
     // An archive that is left without data is deleted. The caller must not hold a table's lock.
@@ -191,8 +155,6 @@ public:
                                   const CmTimeSlice& piece) override;
 
 private:
-    // The name of a live table, and the id of one of its stickers.
-    using CmStickerKey = std::pair<NmCommon::cistring_t, NmCommon::cistring_t>;
     struct SmMappedArchive;
     using CmArchiveOrder = std::multimap<CmTimeStamp, SmMappedArchive*>;
     struct SmBankArchives {
@@ -208,9 +170,7 @@ private:
         CmNameMap<SmMappedArchive> archives;  // Those with data.
         CmArchiveTimeline timeline;
         CmNameMap<const ImStorageBank*> buffering;
-        TableStickerHandler stickers;
-        std::set<CmStickerKey> inheritedStickers;  // See InheritStickers. Some may have been deleted since.
-        CmSlices lockedSlices;                     // All these stickers, merged and sorted.
+        CmSlices lockedSlices;
         NmThread::CmReadWriteLock browseLock;
     };
 
@@ -236,54 +196,15 @@ private:
     // updated. There can be more than `count`, because archives with the same time stay together.
     std::vector<SmArchiveTableInfo> GetPortion(const ImStorageBank* bank, CmArchiveOrder SmBankArchives::*order,
                                                std::size_t count, std::optional<CmTimeStamp>& last) const;
-    void CheckStickersInitialized() const;
-    void CheckLiveTableExists(const std::string& liveName) const NM_REQUIRES(mLock);
-    const std::string& GetStickerRun() const NM_REQUIRES(mLock);
-    bool IsOurRun(const std::string& run) const NM_REQUIRES(mLock);
-    // For a start: finds out which earlier runs were those of this server, with the runs of one more bank.
-    void FollowRuns(const std::vector<std::string>& runs) NM_REQUIRES(mLock);
-    void NoteStickerChange(const std::string& liveName, const std::string& id, bool deleted) NM_REQUIRES(mLock);
-    void ForgetOldDeletions() NM_REQUIRES(mLock);
-    // The two steps of RestoreStickers for each sticker.
-    bool ReplacesSticker(const SmStoredSticker& stored) const NM_REQUIRES(mLock);
-    void RestoreSticker(const SmStoredSticker& stored) NM_REQUIRES(mLock);
-    // Call this after a client's change to the live table's stickers in the slice. It also updates the live tables that
-    // have inherited them.
-    void FinishStickerChange(const std::string& liveName, const CmTimeSlice& changed) NM_REQUIRES(mLock);
-    // Returns null if the sticker does not exist.
-    const CmTimeSlice* FindSticker(const CmStickerKey& key) const NM_REQUIRES(mLock);
-    // Asks all stickers of the live table, also those that it has inherited.
     static bool IsLocked(const CmTableArchiveMap& live, const CmTimeSlice& slice);
     void UpdateLock(const CmTableArchiveMap& live, SmArchiveTable& archive) NM_REQUIRES(mLock);
-    void UpdateLocks(CmTableArchiveMap& live) NM_REQUIRES(mLock);
-    // Only updates the archives that overlap the slice.
-    void UpdateLocks(CmTableArchiveMap& live, const CmTimeSlice& changed) NM_REQUIRES(mLock);
-    void Inherit(const std::string& liveName, const CmStickerKey& key) NM_REQUIRES(mLock);
 
     ImEventSink& mEvents;
     mutable NmThread::CmCriticalSection mLock{"Database::ArchiveMap"};
     CmNameMap<CmTableArchiveMap> mLiveTables NM_GUARDED_BY(mLock);
     mutable std::map<const ImStorageBank*, SmBankArchives> mBanks NM_GUARDED_BY(mLock);  // See FollowClock.
-    // For each live table, those that have ever inherited one of its stickers.
-    CmNameMap<CmNameSet> mHeirs NM_GUARDED_BY(mLock);
     std::set<const ImStorageBank*> mGivenUpBanks NM_GUARDED_BY(mLock);
     CmNameSet mChangedLiveTables NM_GUARDED_BY(mLock);
-    std::atomic<bool> mStickersInitialized{false};
-    struct SmStickerChange {
-        CmTimeStamp time;
-        std::string run;  // Who has made it.
-        bool deleted = false;
-    };
-    std::map<CmStickerKey, SmStickerChange> mStickerChanges NM_GUARDED_BY(mLock);  // Existing and deleted ones.
-    std::set<SmDeletedCamera> mDeletedCameras NM_GUARDED_BY(mLock);
-    CmTimeStamp mLastDeparture NM_GUARDED_BY(mLock);  // When a bank has left, in case the clock is set back then.
-    std::uint64_t mStickerRevision NM_GUARDED_BY(mLock) = 0;
-    mutable std::string mStickerRun NM_GUARDED_BY(mLock);        // See SmStickerSet. It is made up when it is needed.
-    std::vector<std::string> mStickerRuns NM_GUARDED_BY(mLock);  // The earlier runs of this server, oldest first.
-    bool mStickersAwaited NM_GUARDED_BY(mLock) = false;
-    bool mStickersRequired NM_GUARDED_BY(mLock) = false;
-    // What clients have done to the stickers since the start.
-    enum class SmStickerState { Untouched, Changed, Replaced } mStickerState NM_GUARDED_BY(mLock){};
 };
 
 }  // namespace NmDatabase

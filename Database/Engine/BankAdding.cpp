@@ -166,7 +166,7 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
 void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
     const CmDirectory& directory = bank.GetDirectory();
     std::vector<SmDeletedCamera> done;
-    for (const SmDeletedCamera& each : mContext.archiveMap.GetDeletedCameras(directory)) {
+    for (const SmDeletedCamera& each : mContext.stickers.GetDeletedCameras(directory)) {
         const std::string& camera = each.camera;
         // Only the repair tells when a folder was recorded.
         const CmWaitingTables::CmTables repairs = mContext.waitingTables.GetTables(directory, SmTableWait::ForRepair);
@@ -192,7 +192,7 @@ void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
         }
         if (isDone) done.push_back(each);
     }
-    if (!done.empty()) mContext.archiveMap.ForgetDeletedCameras(done);
+    if (!done.empty()) mContext.stickers.ForgetDeletedCameras(done);
 }
 
 std::unique_ptr<ImStorageBank> CmBankOperations::PrepareBank(const SmBankInfo& info) {

@@ -51,7 +51,7 @@ std::vector<SmBankDiskSpace> CmBankOperations::CheckBanks(SmLateBanks late) {
         const CmDirectory& directory = each.bank->GetDirectory();
         mRepair.RepairBank(directory);
         const bool isWritable = each.bank->IsWritable();
-        const bool hasDeletedCameras = isWritable && !mContext.archiveMap.GetDeletedCameras(directory).empty();
+        const bool hasDeletedCameras = isWritable && !mContext.stickers.GetDeletedCameras(directory).empty();
         const bool isWaiting = (!isWritable || each.availableSpace >= SizeOfTable) &&
                                !mContext.waitingTables.GetTables(directory, SmTableWait::ForDisk).empty();
         // One thread does both, because a bank has only one.

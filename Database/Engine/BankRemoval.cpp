@@ -26,7 +26,7 @@ void CmBankOperations::RemoveBank(const CmDirectory& directory, SmBankFiles file
     WrapErrors<CmDatabaseError>(NM_LOCATION, "Error removing bank from database!", SmErrorKind::RemoveBank,
                                 [&] { RemoveBankInternal(directory, SmBankState::Absent, files); });
     // Another disk may take its place, with recordings of its own.
-    mContext.archiveMap.ForgetDeletedCameras(directory);
+    mContext.stickers.ForgetDeletedCameras(directory);
     mContext.stickerStore.SaveStickers();
 }
 
@@ -50,7 +50,7 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmBankSt
         bank = mContext.banks.BeginRemoval(directory, next);
         mContext.events.GetProblems().ForgetBank(directory);
         if (bank == nullptr) return;
-        if (mContext.stickerStore.HasStoredIn(*bank)) mContext.archiveMap.BeginStickerRun();
+        if (mContext.stickerStore.HasStoredIn(*bank)) mContext.stickers.BeginRun();
         mContext.waitingTables.RemoveBank(directory);
     }
     try {
@@ -64,7 +64,7 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmBankSt
 
 // The archive map does not know the records that are still in live tables or wait for a repair.
 void CmBankOperations::CheckNothingIsLocked(const ImStorageBank& bank) const {
-    if (!mContext.archiveMap.AreStickersInitialized()) NM_THROW(CmDatabaseError, "Stickers has not been initialized");
+    if (!mContext.stickers.AreStickersInitialized()) NM_THROW(CmDatabaseError, "Stickers has not been initialized");
     std::list<std::string> locked = mContext.archiveMap.GetLockedArchivesOfBank(&bank);
     for (const CmTablePtr& table : mContext.tables.GetTablesInDirectory(bank.GetDirectory(), SmArchives::Exclude))
         if (mContext.archiveMap.IsLocked(*table)) locked.push_back(table->GetName());

@@ -53,6 +53,7 @@ public:
     // Clears the archive map, stops all tables and closes the banks, which write their cache files. Throws nothing.
     void Close();
     NmThread::CmCriticalSection& GetMainLock() { return mContext.mainLock; }
+    CmStickers& GetStickers() { return mContext.stickers; }
     // Loads the bank at once. The repair information can stop that.
     bool AddBank(const SmRepairInfo& repairInfo, const SmBankInfo& info) { return mBanks.AddBank(repairInfo, info); }
     // Adds the banks of the server's document. Those whose disks do not answer in time are added later.

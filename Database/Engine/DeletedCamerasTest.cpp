@@ -62,14 +62,14 @@ TEST_F(DeletedCameras, AreNotForgottenBecauseOthersPlayTheirExports) {
     db->Public_DeleteTable("Gate", Everything);
     db->Public_AddBank(db.Describe("export"));
     db->Public_RemoveBank(db.GetPath("export"), SmBankFiles::Keep);
-    const std::size_t runs = db.archiveMap.GetStickerSet().runs.size();
+    const std::size_t runs = db->GetStickers().GetStickerSet().runs.size();
     for (int i = 0; i < 3; ++i) {
         SmBankInfo played = db.Describe("export");
         played.readOnly = true;
         db->Public_AddBank(played);
         db->Public_RemoveBank(db.GetPath("export"), SmBankFiles::Keep);
     }
-    EXPECT_EQ(db.archiveMap.GetStickerSet().runs.size(), runs);
+    EXPECT_EQ(db->GetStickers().GetStickerSet().runs.size(), runs);
     ExpectNothingAfterTheReturn();
 }
 

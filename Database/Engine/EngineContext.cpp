@@ -99,8 +99,8 @@ void CmEngineContext::CheckName(SmNamed kind, const std::string& name, const std
 }
 
 bool CmEngineContext::MayBeLocked(const std::string& camera) const {
-    if (camera.empty()) return archiveMap.HasStickers();
-    return archiveMap.HasStickerInTimeSlice(camera, AllTime);
+    if (camera.empty()) return archiveMap.HasLockedTime();
+    return archiveMap.HasLockedTimeIn(camera, AllTime);
 }
 
 void CmEngineContext::CheckBankIsInUse(const CmTable& table) const {

@@ -1,9 +1,9 @@
 // What the parts of the engine share: the main lock, the configuration, the managers and the server's services.
 //
 // The lock order is: a reservation that is waited for, a bank's write lock, the main lock, a table, its columns, a
-// bank, the archive map, a pool, the event queue. Under the main lock, names are reserved only
-// without waiting. Every table look-up takes the main lock, so free space is asked, banks are probed, and tables are
-// created, changed and deleted outside it.
+// bank, the stickers, the archive map, a pool, the event queue. Under the main lock, names are reserved only without
+// waiting. Every table look-up takes the main lock, so free space is asked, banks are probed, and tables are created,
+// changed and deleted outside it.
 //
 // Thread-safe, as is every member. CmDatabase owns the context; the services belong to the server and outlive it.
 #pragma once
@@ -29,6 +29,7 @@
 #include "Database/Engine/WaitingTables.h"
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Recovery/TableFactory.h"
+#include "Database/Stickers/Stickers.h"
 #include "Database/Storage/StorageManager.h"
 #include "Database/Table/Table.h"
 #include "Database/TableRegistry/TableManager.h"
@@ -110,7 +111,8 @@ public:
     CmBankManager banks{mainLock, events};
     CmTableManager tables{mainLock};
     TableReservations reservations;
-    CmStickerStore stickerStore{archiveMap, banks, events, bankWriteLocks};
+    CmStickers stickers{archiveMap};
+    CmStickerStore stickerStore{stickers, banks, events, bankWriteLocks};
     // The open dump writers by table name. Each holds that name's reservation, even after its table is gone.
     CmNameMap<std::shared_ptr<ImDumpWriter>> imports NM_GUARDED_BY(mainLock);
     CmWaitingTables waitingTables;

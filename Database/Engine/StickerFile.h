@@ -5,7 +5,7 @@
 
 #include <optional>
 
-#include "Database/ArchiveMap/StickerSet.h"
+#include "Database/Stickers/StickerSet.h"
 #include "Primitives/File/Directory.h"
 
 namespace NmDatabase {

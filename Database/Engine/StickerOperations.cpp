@@ -29,8 +29,8 @@ auto CmStickerOperations::Report(const std::string& liveName, SmEventId id, cons
 
 void CmStickerOperations::SetStickers(const CmStickerList& stickers) {
     try {
-        const SmStickerSet before = mContext.archiveMap.GetStickerSet();
-        mContext.archiveMap.SetStickers(stickers);
+        const SmStickerSet before = mContext.stickers.GetStickerSet();
+        mContext.stickers.SetStickers(stickers);
         if (mContext.events.GetProblems().Has(SmEventId::WaitingForStickers))
             mContext.events.PostEvent(
                 {SmEventId::WaitingForStickers, SmSeverity::Info, "A client has sent its stickers."});
@@ -88,7 +88,7 @@ void CmStickerOperations::ReportDropped(const SmStickerSet& before) {
     for (const SmStoredSticker& each : before.stickers)
         if (!each.deleted) living.emplace(each.liveName, each.sticker.id);
     std::string dropped;
-    for (const SmStoredSticker& each : mContext.archiveMap.GetStickerSet().stickers)
+    for (const SmStoredSticker& each : mContext.stickers.GetStickerSet().stickers)
         if (each.deleted && living.contains({each.liveName, each.sticker.id}))
             dropped += "\n'" + each.sticker.id + "' of table '" + each.liveName + "'";
     if (!dropped.empty())
@@ -101,13 +101,13 @@ template <class Change>
 void CmStickerOperations::ChangeStickers(const Change& change) {
     if (!mContext.stickerStore.CanStore())
         NM_THROW(CmDatabaseError, "No bank can store the change, because all are read-only.");
-    change(mContext.archiveMap);
+    change(mContext.stickers);
     mContext.stickerStore.SaveStickers();
 }
 
 void CmStickerOperations::CreateSticker(const std::string& liveName, const SmSticker& sticker) {
     Report(liveName, SmEventId::CreateStickerFailed, "Create sticker failed", "Error creating sticker", [&] {
-        ChangeStickers([&](CmArchiveMap& map) { map.CreateSticker(liveName, sticker); });
+        ChangeStickers([&](CmStickers& stickers) { stickers.CreateSticker(liveName, sticker); });
         CheckNames({liveName});
         SplitTables({liveName});
     });
@@ -115,19 +115,19 @@ void CmStickerOperations::CreateSticker(const std::string& liveName, const SmSti
 
 void CmStickerOperations::UpdateSticker(const std::string& liveName, const SmSticker& sticker) {
     Report(liveName, SmEventId::UpdateStickerFailed, "Update sticker failed", "Error updating sticker", [&] {
-        ChangeStickers([&](CmArchiveMap& map) { map.UpdateSticker(liveName, sticker); });
+        ChangeStickers([&](CmStickers& stickers) { stickers.UpdateSticker(liveName, sticker); });
         SplitTables({liveName});
     });
 }
 
 void CmStickerOperations::DeleteSticker(const std::string& liveName, const std::string& id) {
     Report(liveName, SmEventId::DeleteStickerFailed, "Deleting sticker failed", "Error deleting sticker",
-           [&] { ChangeStickers([&](CmArchiveMap& map) { map.DeleteSticker(liveName, id); }); });
+           [&] { ChangeStickers([&](CmStickers& stickers) { stickers.DeleteSticker(liveName, id); }); });
 }
 
 std::int64_t CmStickerOperations::GetStickerSize(const std::string& liveName, const std::string& id) {
     return Report(liveName, SmEventId::GetStickerSizeFailed, "Getting sticker size failed",
-                  "Error getting sticker size", [&] { return mContext.archiveMap.GetStickerSize(liveName, id); });
+                  "Error getting sticker size", [&] { return mContext.stickers.GetStickerSize(liveName, id); });
 }
 
 }  // namespace NmDatabase

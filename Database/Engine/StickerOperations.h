@@ -1,6 +1,6 @@
-// Changes the stickers in the archive map, and stores them. A live table whose records a sticker overlaps is then
-// split, so that the rest of the table can be deleted. If that fails, the sticker holds anyway. A disk that does
-// not answer is given some seconds.
+// Changes the stickers, and stores them. A live table whose records a sticker overlaps is then split, so that the rest
+// of the table can be deleted. If that fails, the sticker holds anyway. A disk that does not answer is given some
+// seconds.
 //
 // Thread-safe. A failure is posted as an event and thrown as CmDatabaseError.
 #pragma once

@@ -22,7 +22,7 @@ constexpr std::chrono::seconds Patience(5);
 bool CmStickerStore::RestoreCopy(const ImStorageBank& bank) {
     try {
         const std::optional<SmStickerSet> stored = ReadStickerFile(bank.GetDirectory(), StickerCopyFileName);
-        if (stored) mArchiveMap.RestoreStickers(*stored);
+        if (stored) mStickers.RestoreStickers(*stored);
         return stored.has_value();
     } catch (const CmError&) {
         return false;
@@ -36,14 +36,14 @@ void CmStickerStore::LoadStickers(const ImStorageBank& bank, const std::string& 
             NM_THROW(CmError, "The file '" + std::string(StickerFileName) + "' is missing.");
         // A program that stores no stickers may have been told of some.
         const std::string knownSyncKey = stored ? stored->syncKey.value_or(previousSyncKey) : std::string();
-        if (!previousSyncKey.empty() && knownSyncKey != previousSyncKey) mArchiveMap.AwaitStickers();
+        if (!previousSyncKey.empty() && knownSyncKey != previousSyncKey) mStickers.AwaitStickers();
         if (!stored) return;
-        mArchiveMap.RestoreStickers(*stored);
+        mStickers.RestoreStickers(*stored);
         Note(bank, {}, SmEventId::ReadingStickersFailed, {});
     } catch (const CmError& error) {
         const bool restored = RestoreCopy(bank);
         // If there was no sticker, a client may say so again.
-        if (!restored) HadNoStickers(bank.GetDirectory()) ? mArchiveMap.AwaitStickers() : mArchiveMap.RequireStickers();
+        if (!restored) HadNoStickers(bank.GetDirectory()) ? mStickers.AwaitStickers() : mStickers.RequireStickers();
         if (bank.IsWritable()) {
             try {
                 // The next copy must not replace what a person may still be able to read.
@@ -60,7 +60,7 @@ void CmStickerStore::LoadStickers(const ImStorageBank& bank, const std::string& 
 }
 
 std::vector<const ImStorageBank*> CmStickerStore::FindOutdatedBanks() const {
-    const std::uint64_t revision = mArchiveMap.GetStickerRevision();
+    const std::uint64_t revision = mStickers.GetStickerRevision();
     std::vector<const ImStorageBank*> banks;
     if (revision == 0) return banks;
     for (const std::string& path : mBanks.ListBankPaths()) {
@@ -101,8 +101,8 @@ void CmStickerStore::SaveStickers() {
 void CmStickerStore::Save(const ImStorageBank& bank) {
     const NmThread::CmScopedCriticalSectionLock bankWriteLock(mBankWriteLocks.Get(bank.GetDirectory()));
     if (mBanks.FindBankByDirectory(bank.GetDirectory()) != &bank) return;
-    const std::uint64_t revision = mArchiveMap.GetStickerRevision();  // The set may already be newer.
-    SmStickerSet stickers = mArchiveMap.GetStickerSet();
+    const std::uint64_t revision = mStickers.GetStickerRevision();  // The set may already be newer.
+    SmStickerSet stickers = mStickers.GetStickerSet();
     stickers.syncKey = bank.ReadStorageSyncKey();
     try {
         if (!bank.IsInPlace()) return;  // Otherwise this could write into the mount point of a missing disk.

@@ -9,10 +9,10 @@
 #include <string>
 #include <vector>
 
-#include "Database/ArchiveMap/ArchiveMap.h"
 #include "Database/BankManager/BankManager.h"
 #include "Database/Engine/BankWriteLocks.h"
 #include "Database/Events/EventSink.h"
+#include "Database/Stickers/Stickers.h"
 #include "Database/Workers/BankThreads.h"
 #include "Primitives/Lock/PlainLock.h"
 
@@ -21,9 +21,9 @@ namespace NmDatabase {
 class CmStickerStore {
 public:
     // All of these must outlive the store. Removing a bank waits for its lock.
-    CmStickerStore(CmArchiveMap& archiveMap, const CmBankManager& banks, ImEventSink& events,
+    CmStickerStore(CmStickers& stickers, const CmBankManager& banks, ImEventSink& events,
                    CmBankWriteLocks& bankWriteLocks)
-        : mArchiveMap(archiveMap), mBanks(banks), mEvents(events), mBankWriteLocks(bankWriteLocks) {}
+        : mStickers(stickers), mBanks(banks), mEvents(events), mBankWriteLocks(bankWriteLocks) {}
 
     // Puts the bank's stickers in force. Call it before the bank's archives are listed. The sync key is the one that
     // the bank had before it was opened.
@@ -43,7 +43,7 @@ public:
 
 private:
     struct SmCopy {
-        std::uint64_t revision = 0;  // See CmArchiveMap::GetStickerRevision. It is 0 if the copy has to be written.
+        std::uint64_t revision = 0;  // See CmStickers::GetStickerRevision. It is 0 if the copy has to be written.
         bool failed = false;
     };
 
@@ -54,7 +54,7 @@ private:
     // Keeps the outcome, and posts an event if the bank has failed now and not before.
     void Note(const ImStorageBank& bank, const SmCopy& copy, SmEventId id, const std::string& failure);
 
-    CmArchiveMap& mArchiveMap;
+    CmStickers& mStickers;
     const CmBankManager& mBanks;
     ImEventSink& mEvents;
     CmBankWriteLocks& mBankWriteLocks;

@@ -218,7 +218,7 @@ TEST_P(Engine, AwaitsTheClientIfAnotherProgramHasUsedTheBank) {
         // A program that knows no list of stickers leaves only its key.
         if (isUsed) WriteText(db.GetPath("a") + "/" + SyncKeyFileName, "another key");
         db.Start({"a"});
-        EXPECT_EQ(db.archiveMap.UseRestoredStickers(), !isUsed);
+        EXPECT_EQ(db->GetStickers().UseRestoredStickers(), !isUsed);
     }
 }
 
@@ -265,7 +265,7 @@ TEST_P(Engine, DamagedStickersKeepEverythingUntilAClientHasSentThem) {
     db.Start({"a"});
     EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::ReadingStickersFailed));
     EXPECT_THROW(db->Public_SetStickers({}), CmDatabaseError);
-    EXPECT_FALSE(db.archiveMap.AreStickersInitialized());
+    EXPECT_FALSE(db->GetStickers().AreStickersInitialized());
     db->Public_SetStickers({{"Gate", {"ours", TimeOfRecord(0), TimeOfRecord(1)}}});
     db.Start({"a"});
     EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::ReadingStickersFailed)));
@@ -278,7 +278,7 @@ TEST_P(Engine, DamagedStickersKeepEverythingUntilAClientHasSentThem) {
     for (const char* const name : {StickerFileName, StickerCopyFileName}) WriteText(db.GetPath("c") + "/" + name, "");
     db.Start({"c"});
     db->Public_SetStickers({});
-    EXPECT_TRUE(db.archiveMap.AreStickersInitialized());
+    EXPECT_TRUE(db->GetStickers().AreStickersInitialized());
 }
 
 // Earlier versions wrote such a list into each export.
@@ -289,7 +289,7 @@ TEST_P(Engine, AListOfStickersWithoutAServerIsAnEmptyOne) {
     WriteText(viewer.GetPath("a") + "/" + StickerFileName, "<stickers server=\"\" version=\"1\"/>");
     viewer.Start({"a"});
     viewer->Public_SetStickers({});
-    EXPECT_TRUE(viewer.archiveMap.AreStickersInitialized());
+    EXPECT_TRUE(viewer->GetStickers().AreStickersInitialized());
 }
 
 TEST_P(Engine, AStickerGoesOnLockingWhatIsHandedToAnotherTable) {

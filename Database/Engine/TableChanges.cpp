@@ -254,7 +254,7 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
         mContext.NoteFormerTable(name, mContext.tables.RemoveTable(name));
         mLifeCycle.DeleteUnregisteredTable(*table);
     });
-    if (isCamera) mContext.archiveMap.NoteDeletedCamera(name, liveName, mContext.banks.ListUnavailableBanks());
+    if (isCamera) mContext.stickers.NoteDeletedCamera(name, liveName, mContext.banks.ListUnavailableBanks());
     mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
 }
 
@@ -283,8 +283,8 @@ void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string&
         takenAges.insert(age);
         table->GetTableBank()->SetArchiveSource(liveName);
     });
-    mContext.archiveMap.InheritStickers(liveName, previous.empty() ? table->GetName() : previous,
-                                        table->GetStoredTimeSlice());
+    mContext.stickers.InheritStickers(liveName, previous.empty() ? table->GetName() : previous,
+                                      table->GetStoredTimeSlice());
     // The column banks also count records that are only buffered.
     if (table->IsKeptOpen())
         mContext.archiveMap.AddArchiveTable(liveName, table);

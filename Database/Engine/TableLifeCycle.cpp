@@ -145,7 +145,7 @@ std::vector<NmFile::CmDirectory> CmTableLifeCycle::SelectRepairs(const CmTable& 
 
 void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t options) {
     CmArchiveMap& map = mContext.archiveMap;
-    if (!map.AreStickersInitialized()) NM_THROW(CmDatabaseError, "Stickers has not been initialized");
+    if (!mContext.stickers.AreStickersInitialized()) NM_THROW(CmDatabaseError, "Stickers has not been initialized");
     const CmTablePtr named = mContext.tables.FindExistingTable(name);
     named->EnsureNoDumpWriter();
     SmArchiveTableSelection plan = map.SelectArchiveTables(*named, options);
@@ -189,7 +189,7 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
 
     if (deletesNamed) mContext.NoteFormerTable(name, nullptr);
     if ((options & SmSelectTables::ArchivesInOtherBanks) != 0 && named->IsLiveTable()) {
-        map.NoteDeletedCamera(name, {}, mContext.banks.ListUnavailableBanks());
+        mContext.stickers.NoteDeletedCamera(name, {}, mContext.banks.ListUnavailableBanks());
         mContext.stickerStore.SaveStickers();
     }
 }
@@ -227,7 +227,7 @@ void CmTableLifeCycle::ChangeLiveTableOfRepair(const NmFile::CmDirectory& folder
     tableBank->SetArchiveSource(liveName);
     tableBank->SaveConfiguration();
     CmDatabaseStorage::WriteRepairFile(folder, liveName);
-    mContext.archiveMap.InheritStickers(liveName, previous, AllTime);
+    mContext.stickers.InheritStickers(liveName, previous, AllTime);
     mContext.waitingTables.Add(directory, folder.GetName(), {.wait = SmTableWait::ForRepair, .camera = liveName});
 }
 

@@ -312,7 +312,7 @@ void CmTableSplitter::SplitTableIfStickered(const std::string& name) {
     mContext.WaitAndReserve(scope, name);
     const CmTablePtr table = mContext.tables.FindTable(name);
     if (table && table->IsLiveTable() && !table->IsPlayedOnly() &&
-        mContext.archiveMap.HasStickerInTimeSlice(name, table->GetTimeSlice()))
+        mContext.archiveMap.HasLockedTimeIn(name, table->GetTimeSlice()))
         SplitLiveTable(name);
 }
 

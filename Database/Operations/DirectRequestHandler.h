@@ -23,6 +23,7 @@
 #include "Database/Dump/Dump.h"
 #include "Database/Engine/TableRequests.h"
 #include "Database/Events/DatabaseEvent.h"
+#include "Database/Stickers/StickerSet.h"
 #include "Database/Storage/StorageManager.h"
 #include "Database/Table/Table.h"
 #include "Database/TableRegistry/TableManager.h"

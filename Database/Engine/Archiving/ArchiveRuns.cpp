@@ -49,9 +49,9 @@ CmArchiveRuns::CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter
 
 // The client that keeps the stickers may have changed them while the server was down, so give it time to say so.
 bool CmArchiveRuns::AreStickersKnown() {
-    if (mContext.archiveMap.AreStickersInitialized()) return true;
+    if (mContext.stickers.AreStickersInitialized()) return true;
     if (!mEndOfWaitForStickers.IsOver()) return false;
-    if (mContext.archiveMap.UseRestoredStickers()) return true;
+    if (mContext.stickers.UseRestoredStickers()) return true;
     if (!mWaitReported.exchange(true))
         mContext.events.PostEvent({SmEventId::WaitingForStickers, SmSeverity::Warning,
                                    "Nothing is archived or deleted, because no client has sent its stickers!"});

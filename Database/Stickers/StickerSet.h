@@ -24,7 +24,7 @@ struct SmStoredSticker {
     bool deleted = false;  // Only the names and the time of the change are of interest then.
 };
 
-// A live table whose archives a sticker of another live table locks. See CmArchiveMap::InheritStickers.
+// A live table whose archives a sticker of another live table locks. See CmStickers::InheritStickers.
 struct SmInheritedSticker {
     auto operator<=>(const SmInheritedSticker&) const = default;
 
