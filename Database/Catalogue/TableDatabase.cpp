@@ -1,7 +1,6 @@
 #include "Database/Catalogue/TableDatabase.h"
 
 #include <algorithm>
-#include <set>
 
 #include "Database/Storage/DatabaseStorage.h"
 
@@ -80,14 +79,6 @@ PragmaMap WithoutPersistentPragmas(PragmaMap pragmas) {
     return pragmas;
 }
 
-// SQLite silently ignores a pragma that it does not know.
-bool AreSupported(Connection& connection, const PragmaMap& pragmas) {
-    std::set<NmCommon::cistring_t> supported;
-    for (Query query(connection, "PRAGMA pragma_list"); query.Next();) supported.insert(std::string(query.GetText(0)));
-    const auto isSupported = [&](const auto& pragma) { return supported.contains(pragma.first); };
-    return std::all_of(pragmas.begin(), pragmas.end(), isSupported);
-}
-
 bool IsIntact(Connection& connection) {
     Query check(connection, "PRAGMA quick_check(1)");
     return check.Next() && check.GetText(0) == "ok";
@@ -149,7 +140,7 @@ ITableDatabase::VerifyResult TableDatabase::VerifyFile(bool checkWritable, const
     };
 
     if (!Passes(open)) return VerifyResult::NoAccess;
-    if (!AreSupported(*connection, mPragmas)) return VerifyResult::InvalidPragmas;
+    if (!FindUnknownPragma(mPragmas).empty()) return VerifyResult::InvalidPragmas;
     if (connection->QueryInt(CountTables, 0) != NumberOfTables) return VerifyResult::TablesMissing;
     if (checkWritable && !Passes(isWritable)) return VerifyResult::NoAccess;
     if (Passes(isCurrent)) return VerifyResult::Valid;
@@ -163,7 +154,7 @@ void TableDatabase::SetSyncKey(const StorageId& storageId, const std::string& sy
 
 void TableDatabase::Create(const StorageId& storageId, const std::string& storagePath) {
     const auto connection = mConnections.CreateConnection(storageId, SmAccessCheck::None);
-    if (!AreSupported(*connection, mPragmas))
+    if (!FindUnknownPragma(mPragmas).empty())
         NM_THROW(CmDatabaseError,
                  "CreateInternal failed, pragmas specified in the config are not supported by Sqlite.");
     connection->ApplyPersistentPragmas(mPragmas);

@@ -21,4 +21,7 @@ bool IsPersistentPragma(const NmCommon::cistring_t& name);
 // over two files atomic and durable.
 bool AreValidPragmas(const PragmaMap& pragmas);
 
+// Returns the name of a pragma that SQLite does not know and would silently ignore, or an empty string.
+std::string FindUnknownPragma(const PragmaMap& pragmas);
+
 }  // namespace NmDatabase

@@ -174,11 +174,17 @@ void CmServerImpl::FinishFailedStart() {
 void CmServerImpl::OpenDatabase(SmRun& run) {
     // No bank could be opened then, so this is a mistake in the document and not a problem of its banks.
     const SmTableDatabaseSettings& catalogue = run.configuration.tableDatabase;
-    if (!run.configuration.bankPaths.empty() && !catalogue.path.empty() && !AreValidPragmas(catalogue.pragmas))
-        NM_THROW(CmServerError,
-                 "Invalid pragma configuration: the catalogue needs 'journal_mode' and 'synchronous', for example "
-                 "'truncate' and 'FULL'!",
-                 CmServerError::Start);
+    if (!run.configuration.bankPaths.empty() && !catalogue.path.empty()) {
+        const std::string unknown = FindUnknownPragma(catalogue.pragmas);
+        if (!unknown.empty())
+            NM_THROW(CmServerError, "Invalid pragma configuration: SQLite does not know '" + unknown + "'!",
+                     CmServerError::Start);
+        if (!AreValidPragmas(catalogue.pragmas))
+            NM_THROW(CmServerError,
+                     "Invalid pragma configuration: the catalogue needs 'journal_mode' and 'synchronous', for example "
+                     "'truncate' and 'FULL'!",
+                     CmServerError::Start);
+    }
     CmDatabase& database =
         run.database.emplace(MakeDatabaseConfiguration(run.configuration),
                              SmEngineServices{mEvents, run.archiveMap, run.scheduleMonitor, run.availabilityMonitor,

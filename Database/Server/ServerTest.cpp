@@ -122,6 +122,9 @@ TEST_F(CmServerTest, StartsAfterAFailedStart) {
         {"<thread_pools><high_priority_archive_thread_pool_size>-1</high_priority_archive_thread_pool_size></thread_pools>",
          CmServerError::Start},
         {"<table_database><path>catalogue</path></table_database>", CmServerError::Start},
+        {"<table_database><path>catalogue</path><pragmas><pragma name='journal_mod' value='truncate'/></pragmas>"
+         "</table_database>",
+         CmServerError::Start},
         {"<retention/>", CmServerError::Configuration}};
     for (const auto& [document, code] : cases) {
         const std::string bad = document;
@@ -131,7 +134,8 @@ TEST_F(CmServerTest, StartsAfterAFailedStart) {
     Start();
     EXPECT_EQ(server.Connect()->ListBanks().size(), 1U);
     ExpectLogInOrder({"Error starting server", "Thread pool size must be greater than zero", "Error starting server",
-                      "Invalid pragma configuration", "Error starting server", "Node 'retention' is not allowed",
+                      "the catalogue needs 'journal_mode'", "Error starting server",
+                      "SQLite does not know 'journal_mod'", "Error starting server", "Node 'retention' is not allowed",
                       "Started server"});
 }
 
