@@ -411,7 +411,8 @@ bool CmBankManager::NoteSilence(const ImStorageBank& bank, bool isSilent) {
 
 // --- Configuration updates ---
 
-void CmBankManager::CheckArchiveLinks(const std::vector<SmBankConfigurationUpdate>& updates) const {
+std::string CmBankManager::FindCircleOfLinks(const CmDirectory& directory,
+                                             const std::vector<SmBankConfigurationUpdate>& updates) const {
     std::map<CmDirectory, CmDirectory> destinations;
     const auto setDestination = [&](const CmDirectory& source, const SmBankConfigurationUpdate& update) {
         if (SmArchiveLink link; update.archiveLink.CopyTo(link)) destinations[source] = link.destination;
@@ -424,19 +425,24 @@ void CmBankManager::CheckArchiveLinks(const std::vector<SmBankConfigurationUpdat
         }
     }
     for (const SmBankConfigurationUpdate& update : updates) setDestination(update.path, update);
+    std::string circle = "'" + directory.GetPath() + "'";
+    CmDirectory next = directory;
+    // The links may also end in a circle that the bank is not part of.
+    for (std::size_t steps = destinations.size(); steps > 0; --steps) {
+        next = destinations[next];
+        if (next.GetPath().empty()) break;
+        circle += " to '" + next.GetPath() + "'";
+        if (next == directory) return circle;
+    }
+    return {};
+}
+
+void CmBankManager::CheckArchiveLinks(const std::vector<SmBankConfigurationUpdate>& updates) const {
     for (const SmBankConfigurationUpdate& update : updates) {
         if (!update.archiveLink.has_value()) continue;
-        std::string way = "'" + update.path + "'";
-        CmDirectory next = update.path;
-        // A circle of other banks, from before such links were refused, is not this bank's fault.
-        for (std::size_t steps = destinations.size(); steps > 0; --steps) {
-            next = destinations[next];
-            if (next.GetPath().empty()) break;
-            way += " to '" + next.GetPath() + "'";
-            if (next == update.path)
-                NM_THROW(CmError, "The archive links lead back to where they begin: " + way +
-                                      "! To reverse a link, remove it first, or send both banks in one document.");
-        }
+        if (const std::string circle = FindCircleOfLinks(update.path, updates); !circle.empty())
+            NM_THROW(CmError, "The archive links lead back to where they begin: " + circle +
+                                  "! To reverse a link, remove it first, or send both banks in one document.");
     }
 }
 

@@ -182,8 +182,11 @@ public:
 
     // --- Configuration updates. Updates that wait for the same bank are merged; later settings win. ---
 
-    // Throws if one of the updates would let a bank archive into itself, also through other banks. Its archives would
-    // be copied round and round, and its limits would free nothing.
+    // Returns the way from the bank back to it, if its archive link leads there, also through other banks, or an empty
+    // string. Archives would be copied round and round, and limits would free nothing. The updates count as applied.
+    std::string FindCircleOfLinks(const NmFile::CmDirectory& directory,
+                                  const std::vector<SmBankConfigurationUpdate>& updates = {}) const;
+    // Throws if one of the updates would make such a circle.
     void CheckArchiveLinks(const std::vector<SmBankConfigurationUpdate>& updates) const;
     // Writes to the bank, so the caller keeps it from being removed meanwhile, and does not hold the engine's lock.
     void ApplyConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing);

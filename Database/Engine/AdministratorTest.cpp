@@ -7,9 +7,12 @@
 
 using namespace NmDatabase;
 using namespace NmTesting;
+using testing::AllOf;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 
 namespace {
 
@@ -56,6 +59,32 @@ TEST_F(Administrator, CannotLinkABankBackToItself) {
     EXPECT_TRUE(Configure(Link("b", "c")));
 }
 
+// The link of a bank that is away is not known.
+TEST_F(Administrator, IsToldOnceOfACircleOfLinksInStoredSettings) {
+    Start();
+    db->Public_SetStickers({});
+    const auto check = [&] {
+        db->CheckDiskUsage();
+        db.RunTasks();
+        return db.events.TakeIds();
+    };
+    db.Configure("a", "<max_size_in_mb>1</max_size_in_mb>");
+    for (const int number : {0, 10}) {
+        CmTestRecorder(*db, "Gate", db.GetPath("a")).Write(number, std::string(800'000, '.'));
+        db.Split("Gate");
+    }
+    EXPECT_TRUE(Configure(Link("b", "a")));
+    db->Public_RemoveBank(db.GetPath("b"), SmBankFiles::Keep);
+    EXPECT_TRUE(Configure(Link("a", "b")));
+    db->Public_AddBank(db.Describe("b"));
+    const auto isWarning = Contains(SmEventId::ArchiveDestinationUnavailable),
+               isCopy = Contains(SmEventId::ArchivingForSizeLimit);
+    EXPECT_THAT(check(), AllOf(isWarning, Not(isCopy)));
+    EXPECT_THAT(check(), AllOf(Not(isWarning), Not(isCopy)));
+    EXPECT_TRUE(Configure(Link("b", "")));
+    EXPECT_THAT(check(), AllOf(isWarning, isCopy)) << "The warning has ended.";
+}
+
 TEST_F(Administrator, CannotMoveATableToAWrongBankAndLoseTheLimits) {
     Start();
     db.Configure("a", "<max_minutes>10080</max_minutes>");
@@ -81,6 +110,8 @@ TEST_F(Administrator, IsToldOfUnknownNames) {
     EXPECT_THAT(checkCamera(archive), ElementsAre(archive)) << "A sticker protects nothing there.";
     EXPECT_TRUE(Configure("<bank><path>/srv/liev</path></bank>"));
     EXPECT_THAT(TakeUnknownNames(), ElementsAre("/srv/liev"));
+    EXPECT_TRUE(Configure(Link("a", "arhcive")));
+    EXPECT_THAT(TakeUnknownNames(), ElementsAre(db.GetPath("arhcive")));
 }
 
 TEST_F(Administrator, RenamesAnEncryptedCameraThatStaysEncrypted) {

@@ -292,6 +292,9 @@ void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissing
     for (const SmBankConfigurationUpdate& update : updates.banks) {
         mContext.CheckLimits(update.path);
         mContext.CheckName(CmEngineContext::SmNamed::Bank, update.path, SettingsAreKept);
+        if (SmArchiveLink link; update.archiveLink.CopyTo(link) && link.HasDestination())
+            mContext.CheckName(CmEngineContext::SmNamed::Bank, link.destination.GetPath(),
+                               "'" + update.path + "' archives nothing until it is added.");
     }
     // Settings that cannot be stored now wait until the table can be written.
     const auto findOrPostpone = [&](const SmTableConfigurationUpdate& update) {

@@ -5,7 +5,6 @@
 #include <unordered_map>
 
 #include "Database/Retention/RetentionEvents.h"
-#include "Primitives/Common/TextEncoding.h"
 
 namespace NmDatabase {
 namespace {
@@ -60,6 +59,7 @@ struct CmDatabaseArchiver::SmBank {
 
     const ImStorageBank* storage;
     SmBankSettings settings;
+    bool canArchive = false;  // It has a destination that can be used.
     std::wstring volume;
     CmTimeStamp oldest;
     std::uint64_t unusedSpace = 0;
@@ -74,6 +74,7 @@ void CmDatabaseArchiver::AddBank(CmBanksByAge& banks, const SmBankDiskSpace& ent
     bank.oldest = ages->period;
     bank.unusedSpace = entry.unusedSpace;
     bank.leastArchive = entry.sizeOfFile * LeastFilesInArchive;
+    bank.canArchive = bank.HasDestination() && mServices.canArchiveTo(bank.settings.archiveLink.destination);
 }
 
 std::uint64_t CmDatabaseArchiver::CountQueuedDeletions(const SmBank& bank) const {
@@ -125,8 +126,7 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
         }
         if (!IsStopRequested()) {
             const std::string disk = "The disk of the bank '" + volume.firstBank.GetPath() + "' has ";
-            ReportProblem(SmEventId::NothingToDelete, NmCommon::WideToUtf8(name), volume.firstBank,
-                          mustDelete && !underWay,
+            ReportProblem(SmEventId::NothingToDelete, volume.firstBank, mustDelete && !underWay,
                           disk + "less free space than the delete limit, and no archive that can be deleted!",
                           disk + "enough free space again, or archives that can be deleted.");
         }
@@ -201,19 +201,14 @@ bool CmDatabaseArchiver::IsClockTrusted() {
 
 void CmDatabaseArchiver::CheckDestination(const SmBank& bank) {
     const std::string link = "The bank '" + bank.storage->GetPath() + "' archives to '" +
-                             bank.settings.archiveLink.destination.GetPath() + "', which is ";
-    ReportProblem(SmEventId::ArchiveDestinationUnavailable, bank.storage->GetPath(), *bank.storage,
-                  bank.HasDestination() && !mServices.hasBank(bank.settings.archiveLink.destination),
-                  link + "not available!", link + "available again.");
+                             bank.settings.archiveLink.destination.GetPath() + "', which ";
+    ReportProblem(SmEventId::ArchiveDestinationUnavailable, *bank.storage, bank.HasDestination() && !bank.canArchive,
+                  link + "is not available, or part of a circle of links!", link + "is available again.");
 }
 
-void CmDatabaseArchiver::ReportProblem(SmEventId id, const std::string& subject, const ImStorageBank& bank, bool exists,
-                                       const std::string& begun, const std::string& ended) {
-    const std::pair problem(id, subject);
-    // When a bank goes out of use, its problems are forgotten there.
-    const bool isForgotten = exists && !mServices.events.GetProblems().Has(id, bank.GetDirectory());
-    const bool changed = exists ? mProblems.insert(problem).second || isForgotten : mProblems.erase(problem) != 0;
-    if (changed)
+void CmDatabaseArchiver::ReportProblem(SmEventId id, const ImStorageBank& bank, bool exists, const std::string& begun,
+                                       const std::string& ended) {
+    if (mServices.events.GetProblems().Has(id, bank.GetDirectory()) != exists)
         mServices.events.PostEvent(
             bank.CreateEvent(id, exists ? SmSeverity::Error : SmSeverity::Info, exists ? begun : ended));
 }
@@ -365,11 +360,12 @@ void CmDatabaseArchiver::Delete(const SmBank& bank, const SmArchiveTableInfo& ar
 // Returns true if the table is queued afterwards, by this call or an earlier one.
 bool CmDatabaseArchiver::ArchiveUrgently(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason,
                                          SmDropBuffered dropBuffered) {
-    const SmArchiveLink& link = bank.settings.archiveLink;
-    if (!mServices.hasBank(link.destination)) return false;
+    if (!bank.canArchive) return false;
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
     if (mServices.tasks.IsArchiveTaskQueued(archive.name)) return true;
-    if (!mServices.tasks.AddHighPriorityArchiveTask({bank.Describe(archive, reason), link, dropBuffered})) return false;
+    if (!mServices.tasks.AddHighPriorityArchiveTask(
+            {bank.Describe(archive, reason), bank.settings.archiveLink, dropBuffered}))
+        return false;
     NoteAttempt(archive.name);
     return true;
 }

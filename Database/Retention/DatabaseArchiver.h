@@ -1,8 +1,7 @@
 // Decides which archive tables leave a bank, and whether they are archived or deleted. See README.md for the rules.
 //
 // It touches no disk: it picks archives from the archive map and queues the work, together with the events that will
-// report it. It only remembers what it could not do, to report each change once. Live tables and read-only banks are
-// never touched.
+// report it. Live tables and read-only banks are never touched.
 //
 // The banks must not be destroyed meanwhile, but they and their archives may be removed: the workers check again. One
 // thread may call EnforceLimits, and any thread the other methods. The caller should hold no lock that cameras need,
@@ -15,7 +14,6 @@
 #include <list>
 #include <map>
 #include <optional>
-#include <set>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -47,7 +45,8 @@ struct SmArchiverServices {
     std::function<bool(const std::string& name)> hasTable;
     // Returns the archives that count as part of the live table; see CmArchiveMap::GetNewestHour.
     std::function<std::vector<std::string>(const std::string& liveName)> getNewestHour;
-    std::function<bool(const NmFile::CmDirectory& directory)> hasBank;  // One that can be written.
+    // Returns whether there is such a bank, it can be written, and its archive link does not lead back to it.
+    std::function<bool(const NmFile::CmDirectory& directory)> canArchiveTo;
 };
 
 class CmDatabaseArchiver {
@@ -104,9 +103,9 @@ private:
     void EnforceBankLimits(const SmBank& bank);
     void CheckDestination(const SmBank& bank);
     std::optional<NmTimeStamp::CmTimeStamp> FindProvenTime() const;
-    // Posts an event when a problem begins and when it ends. The subject is what has it, such as a bank or a volume.
-    void ReportProblem(SmEventId id, const std::string& subject, const ImStorageBank& bank, bool exists,
-                       const std::string& begun, const std::string& ended);
+    // Posts an event when a problem begins and when it ends.
+    void ReportProblem(SmEventId id, const ImStorageBank& bank, bool exists, const std::string& begun,
+                       const std::string& ended);
     // Each archive counts as `least` bytes or more.
     std::list<SmArchiveTableInfo> Select(const SmBank& bank, std::uint64_t bytes, NmTimeStamp::CmTimeStamp olderThan,
                                          SmPurpose purpose, std::uint64_t least = 0);
@@ -122,7 +121,6 @@ private:
 
     const SmArchiverServices mServices;
     const SmRetentionLimits mLimits;
-    std::set<std::pair<SmEventId, std::string>> mProblems;
     NmThread::CmCriticalSection mClockLock;
     std::optional<NmTimeStamp::CmTimeStamp> mLastClockCheck NM_GUARDED_BY(mClockLock);
     NmCommon::CmStopwatch mSinceLastClockCheck NM_GUARDED_BY(mClockLock);

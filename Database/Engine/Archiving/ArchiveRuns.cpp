@@ -41,7 +41,8 @@ CmArchiveRuns::CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter
                  [&context](const CmDirectory& directory) {
                      const CmScopedCriticalSectionLock lock(context.mainLock);
                      const ImStorageBank* const bank = context.banks.FindBankByDirectory(directory);
-                     return bank != nullptr && bank->IsWritable();
+                     // A server of an earlier version can have stored links that lead back.
+                     return bank != nullptr && bank->IsWritable() && context.banks.FindCircleOfLinks(directory).empty();
                  }},
                 {context.configuration.tableSplit.maxTime, context.configuration.forceDeleteLimit,
                  context.configuration.forceArchiveLimit}),
