@@ -35,8 +35,8 @@ protected:
                 names.push_back(event.GetBankDirectory().GetPath() + event.GetTableName());
         return names;
     }
-    encryption_algorithm_t GetEncryptionOfNextTable(const std::string& camera) {
-        return CmTestRecorder(*db, camera, db.GetPath("b")).GetTable().GetEncryption().algorithm;
+    encryption_algorithm_t GetEncryptionOfNextTable(const std::string& camera, const char* bank = "b") {
+        return CmTestRecorder(*db, camera, db.GetPath(bank)).GetTable().GetEncryption().algorithm;
     }
 
     const CmSkippedSyncs mSkippedSyncs{};
@@ -126,8 +126,6 @@ TEST_F(Administrator, RenamesAnEncryptedCameraThatStaysEncrypted) {
     };
     rename("Gate", "Door", 5);
     EXPECT_EQ(GetEncryptionOfNextTable("Door"), Aes);
-    rename("Never recorded", "New", 0);
-    EXPECT_EQ(GetEncryptionOfNextTable("New"), Aes);
 
     db.Record("Yard", "b", 0, 5);
     rename("Hall", "Yard", 5);
@@ -137,8 +135,10 @@ TEST_F(Administrator, RenamesAnEncryptedCameraThatStaysEncrypted) {
     EXPECT_EQ(GetEncryptionOfNextTable("Yard"), None) << "Somebody wanted a new one.";
 
     rename("Till", "Cash desk", 5);
+    rename("Never recorded", "New", 0);
     Start();
     EXPECT_EQ(GetEncryptionOfNextTable("Cash desk"), Aes);
+    EXPECT_EQ(GetEncryptionOfNextTable("New", "a"), Aes) << "No archive has its settings.";
 }
 
 }  // namespace

@@ -117,7 +117,8 @@ void CmEngineContext::NoteFormerTable(const std::string& name, const CmTablePtr&
 CmTablePtr CmEngineContext::FindFormerTable(const std::string& name) const {
     const NmThread::CmScopedCriticalSectionLock lock(mainLock);
     if (const CmTablePtr played = tables.FindTable(name)) return played;
-    if (const auto noted = mFormerTables.find(name); noted != mFormerTables.end()) return noted->second;
+    if (const auto noted = mFormerTables.find(name); noted != mFormerTables.end() && noted->second)
+        return noted->second;
     CmTablePtr newest;
     for (const std::string& archive : archiveMap.GetArchivesOfTable(name))
         if (const CmTablePtr table = tables.FindTable(archive))

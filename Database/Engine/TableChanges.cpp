@@ -266,11 +266,17 @@ std::string CmTableChanges::SplitToFreeName(const std::string& name) {
     return mSplitter.SplitAndChange(name, SmContinuity::EndSequences, [&] { table->DeactivateWriter(); });
 }
 
-// The camera may be recorded under its new name next, and must not be in the clear from then on.
+// The camera may be recorded under its new name next, and must not be in the clear from then on. If no archive has its
+// encryption, the next start would not know it, so there has to be a table that keeps it.
 void CmTableChanges::LeaveSettingsTo(const std::string& liveName, const CmTablePtr& table) {
     const auto isEncrypted = [](const CmTable& each) { return !each.GetEncryption().password.empty(); };
     const CmTablePtr own = mContext.FindFormerTable(liveName);
-    if (!own || (!isEncrypted(*own) && isEncrypted(*table))) mContext.NoteFormerTable(liveName, table);
+    if (own && (isEncrypted(*own) || !isEncrypted(*table))) return;
+    mContext.NoteFormerTable(liveName, table);
+    // Whoever has reserved the name creates the table now.
+    TableReservationsScope scope(mContext.reservations);
+    if (isEncrypted(*table) && !mContext.tables.HasTable(liveName) && scope.TryReserveTable(liveName))
+        mContext.tables.CloseTable(mLifeCycle.CreateOrOpenTable({liveName, table->GetParentPath()}));
 }
 
 void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName,
