@@ -3,8 +3,8 @@
 // Archives may overlap, so their ends are not sorted. Each slot therefore carries the greatest end up to that slot,
 // which lets every search start by bisection.
 //
-// What takes a walk over all archives is kept: their playing order, and a timeline for each column that is browsed. A
-// change drops both, and the next question makes them again.
+// The playing order and a timeline for each browsed column are cached, because making them takes a walk over all
+// archives. Adding or removing an archive clears the cache.
 //
 // Not thread-safe, not even for searches. The timeline borrows the archives, and sets their places. Nothing throws.
 #pragma once

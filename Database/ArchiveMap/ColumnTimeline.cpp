@@ -119,7 +119,7 @@ std::vector<SmPlayedTable> CmColumnTimeline::FindTablesAt(CmTimeStamp time,
     const auto begin = [this](const SmBegun& each) { return mEntries[each.entry].records->first.GetBegin(); };
     const auto next = std::partition_point(mByBegin.begin(), mByBegin.end(),
                                            [&](const SmBegun& each) { return begin(each) <= time; });
-    // In a table that begins with the rest of a record, another one begins before its last one does or with it.
+    // If a table begins with the rest of a record, its first new record begins at the latest where its last one does.
     CmTimeStamp nearest(NmTimeStamp::SmStampKind::Maximum);
     for (auto each = next; each != mByBegin.end() && begin(*each) < nearest; ++each)
         if (add(each->entry))

@@ -54,7 +54,8 @@ void CmPlayingOrder::SetLive(CmTimeStamp age, const CmTimeSlice& slice, CmTimeSt
                                                           : older == mRecordings.size());
     mFirstLate = mLive = continues ? older - 1 : mRecordings.size();
     if (searchedAt >= age) return;
-    // If no recording has moved since the search, the order is that of now.
+    // Recordings that are newer than the search come last. Their start times give the same order, up to the first one
+    // that begins before an older recording. So only this one and its successors need to be marked as late.
     const std::size_t wasLive = std::max<std::size_t>(CountRecordedBy(searchedAt), 1) - 1;
     const auto moved = std::ranges::lower_bound(mEarlier, wasLive);
     if (moved != mEarlier.end()) mFirstLate = std::min(mFirstLate, *moved);

@@ -1,8 +1,11 @@
 // The order in which the tables of one camera are played, alone or together with those of another one.
 //
 // Tables that follow each other without a gap are one recording. Recordings are played whole, in the order of their
-// start times, and the live one last. For a cursor that goes on from a search, the recordings that have begun since
-// then follow the one that was live at the time, in the order in which they were recorded.
+// start times, and the live one last.
+//
+// A cursor keeps the order that it found at its last search, so that it doesn't miss a new recording whose clock was
+// set back. Recordings that are newer than the search are late: they are played after the others, in the order in which
+// they were recorded.
 //
 // Not thread-safe. Nothing throws.
 #pragma once
@@ -35,7 +38,7 @@ public:
     // These return where a table is played. The argument is what Add has returned.
     SmTablePlace GetPlace(SmTablePlace place) const;
     SmTablePlace GetPlaceOfLive() const { return GetPlace({mArchives, mLive}); }
-    // Returns true if the recording is played after all that are not late. The live one always is.
+    // Late recordings are played after all others. The live one is always late.
     bool IsLate(std::size_t recording) const { return mFirstLate <= recording && recording <= mLive; }
     // Equal for two cursors with the same order.
     std::pair<std::size_t, std::size_t> GetLate() const { return {mFirstLate, mLive}; }
