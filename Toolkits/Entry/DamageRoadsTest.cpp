@@ -11,6 +11,7 @@
 #include "Testing/DataItems.h"
 #include "Testing/ImageServer/StandInImageServer.h"
 #include "Testing/MobileServer/StandInMobileServer.h"
+#include "Testing/PacketData.h"
 #include "Testing/Text.h"
 #include "Testing/ToolkitPage.h"
 #include "Toolkits/Audio/ListenerForTests.h"
@@ -68,23 +69,6 @@ private:
     const std::string mId = mServer.AddDevice({.records = MakeDamagedRecords()});
 };
 
-class CmPacketData final : public ImMediaData {
-public:
-    CmPacketData(const SmClipPacket& original, ServedPacket bytes) : mOriginal(original), mBytes(std::move(bytes)) {}
-    std::int64_t GetBeginTimeStamp() const override { return mOriginal.time; }
-    std::int64_t GetEndTimeStamp() const override { return mOriginal.time; }
-    std::uint64_t GetDataSize() const override { return mBytes.size(); }
-    const std::uint8_t* GetDataPointer() const override { return mBytes.data(); }
-    const ImProperty* GetProperty(const std::string&) const override { return nullptr; }
-    ImData* Clone() const override { return new CmPacketData(*this); }
-    std::uint64_t GetMediaBodySize() const override { return mBytes.size() - mOriginal.headerLength; }
-    const std::uint8_t* GetMediaBodyPointer() const override { return mBytes.data() + mOriginal.headerLength; }
-
-private:
-    const SmClipPacket& mOriginal;
-    const ServedPacket mBytes;
-};
-
 // A recording whose server has stopped. The disk has lost one of its records.
 class CmDamagedTable {
 public:
@@ -125,7 +109,9 @@ private:
         NmExamples::CmTableRecorder recorder(connection, GetBank(), "gate", NmExamples::SmSigning::On);
         std::vector<CmPacketData> group;
         for (int i = 0; i < Length; ++i) {
-            group.emplace_back(GetIntactClip()[i], packets[i]);
+            SmClipPacket packet = GetIntactClip()[i];
+            packet.bytes = packets[i];
+            group.emplace_back(packet);
             if (group.size() < GroupLength) continue;
             recorder.Add({&group[0], &group[1], &group[2]});
             group.clear();

@@ -8,6 +8,7 @@
 
 #include "DatabaseRecorder.h"
 #include "Testing/DataItems.h"
+#include "Testing/PacketData.h"
 #include "Testing/TemporaryFolder.h"
 #include "Toolkits/Audio/ListenerForTests.h"
 #include "Toolkits/Entry/RoadsForTests.h"
@@ -28,22 +29,6 @@ struct SmRecordingCase {
     std::int64_t GetEnd() const { return TimeOf(pictures - 1); }
 };
 void PrintTo(const SmRecordingCase& c, std::ostream* out) { *out << c.name; }
-
-class CmPacketData final : public ImMediaData {
-public:
-    explicit CmPacketData(SmClipPacket packet) : mPacket(std::move(packet)) {}
-    std::int64_t GetBeginTimeStamp() const override { return mPacket.time; }
-    std::int64_t GetEndTimeStamp() const override { return mPacket.time; }
-    std::uint64_t GetDataSize() const override { return mPacket.bytes.size(); }
-    const std::uint8_t* GetDataPointer() const override { return mPacket.bytes.data(); }
-    const ImProperty* GetProperty(const std::string&) const override { return nullptr; }
-    ImData* Clone() const override { return new CmPacketData(*this); }
-    std::uint64_t GetMediaBodySize() const override { return mPacket.GetPayload().size(); }
-    const std::uint8_t* GetMediaBodyPointer() const override { return mPacket.GetPayload().data(); }
-
-private:
-    const SmClipPacket mPacket;
-};
 
 class CmSoundRoads : public testing::TestWithParam<SmRecordingCase> {
 protected:

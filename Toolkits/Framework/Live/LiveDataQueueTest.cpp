@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <atomic>
 #include <memory>
 #include <thread>
@@ -160,10 +161,12 @@ TEST(LiveDataQueue, DeliversEachItemOnceToSeveralWaiters) {
     constexpr int count = 3000;
     CmQueue queue(count);
     std::atomic<int> taken{0}, ended{0};
+    std::vector<std::atomic<int>> deliveries(count);  // Of each item.
     std::vector<std::thread> waiters;
     for (int i = 0; i < 3; ++i)
         waiters.emplace_back([&] {
-            for (Item item; queue.WaitForItem(item, CmTimeSpan::FromDays(1));) ++taken;
+            for (Item item; queue.WaitForItem(item, CmTimeSpan::FromDays(1)); ++taken)
+                ++deliveries[static_cast<std::size_t>(item->time)];
             ++ended;
         });
     for (int i = 0; i < count; ++i) {
@@ -173,4 +176,5 @@ TEST(LiveDataQueue, DeliversEachItemOnceToSeveralWaiters) {
     while (taken < count) std::this_thread::yield();
     while (ended < 3) queue.Break();
     for (std::thread& waiter : waiters) waiter.join();
+    EXPECT_TRUE(std::all_of(deliveries.begin(), deliveries.end(), [](int number) { return number == 1; }));
 }
