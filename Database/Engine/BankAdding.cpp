@@ -19,7 +19,7 @@ using NmTimeStamp::CmTimeStamp;
 namespace NmDatabase {
 namespace {
 
-// So many tables are registered before others get the main lock. That takes about a millisecond.
+// RegisterTables releases the main lock after so many archives, about every millisecond, so that others can take it.
 constexpr std::size_t TablesInPortion = 200;
 constexpr std::chrono::seconds PatienceWithOthers(10);
 
@@ -291,7 +291,7 @@ void CmBankOperations::AnnounceTables(const ImStorageBank& bank, const SmRecover
 
 void CmBankOperations::QueueTables(const ImStorageBank& bank, const SmRecoveredBank& recovered) {
     for (const std::string& name : recovered.postponed) {
-        SmWaitingTable table{.wait = bank.IsWritable() ? SmTableWait::ForDisk : SmTableWait::Unreadable};
+        SmWaitingTable table{.wait = bank.IsWritable() ? SmTableWait::ForDiskCheck : SmTableWait::Unreadable};
         Attempt([&] {
             const NmFile::CmFile file = BankConfigurationHelper::FindConfigFile(bank.GetDirectory() + name);
             table.camera = ConfigurationSerializer::ReadTableConfigFile(file, nullptr).configuration.archiveSource;
@@ -329,7 +329,7 @@ CmTableList CmBankOperations::AddTables(ImStorageBank& bank, CmNewTables&& table
             mContext.waitingTables.Remove(bank.GetDirectory(), name);
             if (mContext.tables.HasTable(name)) {
                 // Another bank has a table of this name, so RecoverTables decides what becomes of the two.
-                mContext.waitingTables.Add(bank.GetDirectory(), name, {.wait = SmTableWait::ForDisk});
+                mContext.waitingTables.Add(bank.GetDirectory(), name, {.wait = SmTableWait::ForDiskCheck});
                 continue;
             }
             const CmTablePtr& shared = added.emplace_back(mContext.tables.AddTable(name, std::move(table)));

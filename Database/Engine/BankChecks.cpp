@@ -53,7 +53,7 @@ std::vector<SmBankDiskSpace> CmBankOperations::CheckBanks(SmLateBanks late) {
         const bool isWritable = each.bank->IsWritable();
         const bool hasDeletedCameras = isWritable && !mContext.stickers.GetDeletedCameras(directory).empty();
         const bool isWaiting = (!isWritable || each.availableSpace >= SizeOfTable) &&
-                               !mContext.waitingTables.GetTables(directory, SmTableWait::ForDisk).empty();
+                               !mContext.waitingTables.GetTables(directory, SmTableWait::ForDiskCheck).empty();
         // One thread does both, because a bank has only one.
         if (!hasDeletedCameras && !isWaiting) continue;
         (void)mRecoveries.Start(directory, [=, this, bank = each.bank] {

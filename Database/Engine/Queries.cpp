@@ -80,7 +80,7 @@ std::vector<SmBankStatus> CmQueries::ListBankStatus() const {
             bank.hasError |= each.GetSeverity() == SmSeverity::Error;
             bank.problems.push_back(each.GetMessage());
         }
-        auto tables = mContext.waitingTables.GetTables(bank.directory, SmTableWait::ForDisk);
+        auto tables = mContext.waitingTables.GetTables(bank.directory, SmTableWait::ForDiskCheck);
         tables.merge(mContext.waitingTables.GetTables(bank.directory, SmTableWait::Unreadable));
         for (const auto& each : tables) {
             const CmTablePtr played = mContext.tables.FindTable(each.first);
@@ -95,7 +95,7 @@ bool CmQueries::BankHasData(const CmDirectory& directory) const {
     const ImStorageBank* const bank = mContext.banks.FindBankByDirectory(directory);
     if (bank == nullptr) return false;
     const auto hasTables = [&](SmTableWait wait) { return !mContext.waitingTables.GetTables(directory, wait).empty(); };
-    return !bank->AreAllTableBanksEmpty() || hasTables(SmTableWait::ForRepair) || hasTables(SmTableWait::ForDisk);
+    return !bank->AreAllTableBanksEmpty() || hasTables(SmTableWait::ForRepair) || hasTables(SmTableWait::ForDiskCheck);
 }
 
 SmBankDiskUsage CmQueries::GetBankDiskUsage(const CmDirectory& directory) const {

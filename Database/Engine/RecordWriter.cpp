@@ -193,8 +193,8 @@ bool CmRecordWriter::CheckDiskSpace(SmWriteCheckState& state, CmTable& table, Cm
     if (bank != nullptr && bank->GetAvailableDiskSpace() < settings.minimumFreeDisk)
         NM_THROW(CmWriteCursorNoDiskSpaceError, "Not enough disk space available to add record!",
                  CmWriteCursorNoDiskSpaceError::NoDiskSpace);
-    // What is only buffered may be dropped, and arrives when it is committed. But if the power fails before, a repair
-    // recovers it, and retention must not take it for old.
+    // Buffered records usually get their arrival time when they are committed. A table with an old time gets a new one
+    // now: after a power cut, a repair recovers the records, and retention would delete them because of the old time.
     if (!table.IsBuffering() || table.IsOlderThan(CmTimeSpan::FromMinutes(60))) table.NoteArrival();
     return true;
 }

@@ -150,7 +150,7 @@ bool CmTableLifeCycle::IsNameTaken(const std::string& name, const CmDirectory& b
     if (const CmTablePtr table = mContext.tables.FindTable(name))
         return CanBeWritten(*table) || !table->IsLiveTable() || CmDirectory(table->GetParentPath()) == bankDirectory;
     return mContext.waitingTables.IsArriving(name) ||
-           mContext.waitingTables.GetTables(bankDirectory, SmTableWait::ForDisk).contains(name);
+           mContext.waitingTables.GetTables(bankDirectory, SmTableWait::ForDiskCheck).contains(name);
 }
 
 CmTablePtr CmTableLifeCycle::RegisterNewTable(std::unique_ptr<CmTable>&& table) {
@@ -166,7 +166,7 @@ CmTablePtr CmTableLifeCycle::RegisterNewTable(std::unique_ptr<CmTable>&& table) 
     }
     if (!played) return registered;
     played->ReleaseAndDeactivate();
-    mContext.waitingTables.Add(played->GetParentPath(), name, {.wait = SmTableWait::ForDisk});
+    mContext.waitingTables.Add(played->GetParentPath(), name, {.wait = SmTableWait::ForDiskCheck});
     played->PostEvent(SmEventId::BankLoadingProgress, SmSeverity::Warning,
                       "The table '" + name + "' is now recorded in the bank '" + registered->GetParentPath() +
                           "', because the disk of '" + played->GetParentPath() +
@@ -258,7 +258,7 @@ void CmTableLifeCycle::DiscardNewFolder(ImStorageBank& bank, const std::string& 
     if (isDeleted)
         Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), name); });
     else
-        mContext.waitingTables.Add(bank.GetDirectory(), name, {.wait = SmTableWait::ForDisk});
+        mContext.waitingTables.Add(bank.GetDirectory(), name, {.wait = SmTableWait::ForDiskCheck});
 }
 
 void CmTableLifeCycle::CreateTableColumn(CmTable& table, const std::string& column, SmCreateColumn mode) {

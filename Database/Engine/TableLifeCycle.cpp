@@ -94,7 +94,7 @@ void CmTableLifeCycle::DeleteUnregisteredTable(CmTable& table) {
         bank->RemoveTableBank(name);
     } catch (const CmError&) {
         // The next disk check tries again.
-        mContext.waitingTables.Add(bank->GetDirectory(), name, {.wait = SmTableWait::ForDisk});
+        mContext.waitingTables.Add(bank->GetDirectory(), name, {.wait = SmTableWait::ForDiskCheck});
         throw;
     }
     Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank->GetName(), name); });
@@ -243,7 +243,7 @@ void CmTableLifeCycle::AbandonTable(CmTable& table) {
     mContext.NoteFormerTable(table.GetName(), mContext.tables.RemoveTable(table.GetName()));
     table.ReleaseAndDeactivate();
     Attempt([&] { GetBankOfTable(table).DetachTableBank(table.GetName()); });
-    mContext.waitingTables.Add(table.GetParentPath(), table.GetName(), {.wait = SmTableWait::ForDisk});
+    mContext.waitingTables.Add(table.GetParentPath(), table.GetName(), {.wait = SmTableWait::ForDiskCheck});
 }
 
 void CmTableLifeCycle::ReloadTable(CmTable& table) {

@@ -18,7 +18,7 @@ void CmBankOperations::RecoverTables(ImStorageBank& bank) {
     CmNameMap<CmDirectory> losers;
     bool isAnyRenamed = false;
     {
-        CmWaitingTables::CmTables waiting = mContext.waitingTables.GetTables(directory, SmTableWait::ForDisk);
+        CmWaitingTables::CmTables waiting = mContext.waitingTables.GetTables(directory, SmTableWait::ForDiskCheck);
         TableReservationsScope scope(mContext.reservations);
         std::erase_if(waiting, [&](const auto& each) {
             const std::string& name = each.first;
@@ -68,15 +68,16 @@ void CmBankOperations::RecoverTables(ImStorageBank& bank) {
 
 // --- Two tables with one name ---
 
-// The live table into which somebody records now, or recorded last, keeps its name, by the times that this server has
-// noted in the tables. A time that lies ahead was noted before the clock was corrected. A backup is as old as
-// its original, or some milliseconds younger after a repair. Its original keeps the name, which the caller has
-// reserved.
+// Of two live tables with one name, the one that was recorded last keeps it. If that is the successor, this function
+// takes the other table out of use and returns true. The caller has reserved the name.
 bool CmBankOperations::GivesWay(const CmTablePtr& table, const CmTable& successor, CmNameMap<CmDirectory>& losers) {
     const std::string name = table->GetName();
     const auto rank = [now = CmTimeStamp(NmTimeStamp::SmStampKind::Now)](const CmTable& each) {
         const CmTimeStamp recorded = each.GetRecordingTime();
-        return std::pair(recorded <= now, each.IsFromBackup() ? recorded - CmTimeSpan::FromSeconds(1) : recorded);
+        // A repaired backup can seem some milliseconds younger than its original, which must win.
+        const CmTimeStamp time = each.IsFromBackup() ? recorded - CmTimeSpan::FromSeconds(1) : recorded;
+        // A time in the future is from before the clock was corrected, so such a table comes last.
+        return std::pair(recorded <= now, time);
     };
     if (!successor.IsLiveTable() || !successor.GetTableBank()->IsWritable() || !table->IsLiveTable() ||
         table->HasWriteCursor() || rank(successor) <= rank(*table))
@@ -85,7 +86,7 @@ bool CmBankOperations::GivesWay(const CmTablePtr& table, const CmTable& successo
     const CmScopedCriticalSectionLock lock(mContext.mainLock);
     if (!mContext.banks.HasBank(directory)) return true;
     mContext.tables.RemoveTable(name);
-    mContext.waitingTables.Add(directory, name, {.wait = SmTableWait::ForDisk, .open = table});
+    mContext.waitingTables.Add(directory, name, {.wait = SmTableWait::ForDiskCheck, .open = table});
     losers.emplace(name, directory);
     return true;
 }
@@ -121,7 +122,8 @@ bool CmBankOperations::GiveUpName(ImStorageBank& bank, CmTable& table, const CmT
     } catch (const CmError& error) {
         Attempt([&] { bank.DetachTableBank(name); });
         // The disk checks repeat the attempt.
-        mContext.waitingTables.Add(bank.GetDirectory(), name, {.wait = SmTableWait::ForDisk, .failures = failures + 1});
+        mContext.waitingTables.Add(bank.GetDirectory(), name,
+                                   {.wait = SmTableWait::ForDiskCheck, .failures = failures + 1});
         if (failures == 0)
             post(SmSeverity::Error, "Those in '" + bank.GetPath() +
                                         "' cannot become an archive yet, but their files are kept!\n\n" +
@@ -146,7 +148,7 @@ void CmBankOperations::DeleteDuplicate(ImStorageBank& bank, const CmTable& table
 // Shows what their folders hold, and writes nothing.
 void CmBankOperations::PlayWaitingTables(ImStorageBank& bank) {
     const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(bank.GetDirectory()));
-    for (const auto& each : mContext.waitingTables.GetTables(bank.GetDirectory(), SmTableWait::ForDisk)) {
+    for (const auto& each : mContext.waitingTables.GetTables(bank.GetDirectory(), SmTableWait::ForDiskCheck)) {
         const std::string& folder = each.first;
         // A folder that has been moved aside belongs to its repair.
         if (IsRepairName(folder)) continue;

@@ -91,7 +91,7 @@ std::string CmTableRepair::GiveFreeName(const CmDirectory& folder, const std::st
     bank.BeginChange();
     mContext.catalogue.Add(bank.GetName(), name, RecoveryAction::RepairInBackground);
     for (const std::string& each : {folder.GetName(), name})
-        mContext.waitingTables.Add(bank.GetDirectory(), each, {.wait = SmTableWait::ForDisk});
+        mContext.waitingTables.Add(bank.GetDirectory(), each, {.wait = SmTableWait::ForDiskCheck});
     MoveDirectoryWithRetry(folder, bank.GetDirectory() + name);
     mContext.waitingTables.Remove(bank.GetDirectory(), folder.GetName());
     Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), folder.GetName()); });

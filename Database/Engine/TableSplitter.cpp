@@ -171,7 +171,7 @@ void CmTableSplitter::SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable>
     } else if (swap.GetState() == CmFolderSwap::SmState::Stuck) {
         mLifeCycle.AbandonTable(*live);
         mLifeCycle.AbandonTable(archive);
-        mContext.waitingTables.Add(live->GetParentPath(), temporaryName, {.wait = SmTableWait::ForDisk});
+        mContext.waitingTables.Add(live->GetParentPath(), temporaryName, {.wait = SmTableWait::ForDiskCheck});
     } else {
         // A change may deactivate the table too, but it does so on purpose.
         if (!done && !live->IsActive()) mLifeCycle.ReloadTable(*live);

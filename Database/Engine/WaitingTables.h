@@ -1,5 +1,5 @@
-// The tables of the banks that nobody can use yet: they wait until their bank is complete, for their disk, or for their
-// repair. Code that deletes recordings, or reports that there are none, must ask here too.
+// The tables of the banks that nobody can use yet: they wait until their bank is complete, for the next disk
+// check, or for their repair. Code that deletes recordings, or reports that there are none, must ask here too.
 //
 // A table that waits for its repair is a folder that recovery has moved aside. It becomes an archive of the camera
 // whose records it holds.
@@ -25,11 +25,15 @@ namespace NmDatabase {
 
 class CmTable;
 
-// Only a server that may write can do something about an unreadable table.
-enum class SmTableWait { ForBank, ForDisk, ForRepair, Unreadable };
+enum class SmTableWait {
+    ForBank,       // The bank is not complete yet.
+    ForDiskCheck,  // The next disk check tries to bring the table into use.
+    ForRepair,
+    Unreadable,  // Only a server that may write can do something about it.
+};
 
 struct SmWaitingTable {
-    SmTableWait wait = SmTableWait::ForDisk;
+    SmTableWait wait = SmTableWait::ForDiskCheck;
     std::string camera{};                    // Only for an archive or a repair. Empty if the folder does not tell.
     std::shared_ptr<CmTable> open{};         // Only for a table that has lost its name to one of another bank.
     std::shared_ptr<SmRepairInfo> repair{};  // While it is being repaired.
@@ -65,7 +69,7 @@ public:
     void RemoveBank(const CmDirectory& bank);
 
     CmTables GetTables(const CmDirectory& bank, SmTableWait wait) const;
-    // Returns true if the table waits for its bank or its disk.
+    // Returns true if the table waits for its bank or for the next disk check.
     bool HasTable(const std::string& name) const;
     // Returns true if there is such a live table in a bank that is not complete yet.
     bool IsArriving(const std::string& name) const;

@@ -101,15 +101,13 @@ void CmSignatureChain::CheckContinuation(const CmSignature& signature) {
     const bool startsChain = mKind == SmKind::Recorded && signature.StartsChain();
     mFollowsCut = mFollowsCut || startsChain || CountSources(signature) > CountSources(*mSignature);
     if (isUsedUp && startsChain && (mSignature->IsUnchained() || mFollowsUnsignedRecord)) return;
-    if (!MayMissRecords()) isUsedUp ? ThrowUnlinked() : ThrowRecordsMissing();
+    if (!MayRecordsBeMissing()) isUsedUp ? ThrowUnlinked() : ThrowRecordsMissing();
+    PassMissingRecords();
 }
 
-bool CmSignatureChain::MayMissRecords() {
-    if (mFollowsVerifiedRecord && mFollowsCut) {
-        mMissesRecords = true;
-        mFollowsVerifiedRecord = false;
-    }
-    return !mFollowsVerifiedRecord;
+void CmSignatureChain::PassMissingRecords() {
+    mMissesRecords = mMissesRecords || mFollowsVerifiedRecord;
+    mFollowsVerifiedRecord = false;
 }
 
 bool CmSignatureChain::VerifyRecord(CmHashedRecord& record) {
@@ -123,7 +121,11 @@ bool CmSignatureChain::VerifyRecord(CmHashedRecord& record) {
     for (const auto& packet : hashes) {
         const auto found = FindHash(packet);
         if (found == signedHashes.end()) ThrowUnverified(record.GetBeginTime());
-        if (found != mNextHash && (&packet != &hashes.front() || !MayMissRecords())) ThrowRecordsMissing();
+        if (found != mNextHash) {
+            const bool isFirst = &packet == &hashes.front();
+            if (!isFirst || !MayRecordsBeMissing()) ThrowRecordsMissing();
+            PassMissingRecords();
+        }
         mNextHash = std::next(found);
     }
     mFollowsVerifiedRecord = true;

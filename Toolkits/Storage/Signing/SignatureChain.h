@@ -63,7 +63,9 @@ private:
     bool VerifyRecord(CmHashedRecord& record);
     // Returns the hash of a packet among those that no record has used.
     CmHashes::const_iterator FindHash(const CmHashedPacket& packet) const;
-    bool MayMissRecords();
+    // Returns true if signed records may be missing before the next record.
+    bool MayRecordsBeMissing() const { return !mFollowsVerifiedRecord || mFollowsCut; }
+    void PassMissingRecords();
 
     const SmKind mKind;
     std::vector<std::uint8_t> mSignatureBytes;
