@@ -15,18 +15,22 @@ bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
 // Returns the position of the time in a repair name, or npos.
 std::size_t FindRepairTime(std::string_view name) {
-    constexpr std::string_view shape = "0000-00-00_00-00-00";
     const std::size_t position = NmCommon::FindLastNoCase(name, RepairInfix, /*atStart=*/false);
-    if (position == std::string_view::npos || name.size() - position < shape.size()) return std::string_view::npos;
-    const bool fits = std::equal(shape.begin(), shape.end(), name.begin() + position,
-                                 [](char wanted, char c) { return wanted == '0' ? IsDigit(c) : c == wanted; });
-    return fits ? position : std::string_view::npos;
+    const bool isFound = position != std::string_view::npos && BeginsWithTime(name.substr(position));
+    return isFound ? position : std::string_view::npos;
 }
 
 }  // namespace
 
 std::string FormatRepairTimeStamp(NmTimeStamp::CmTimeStamp time) {
     return time.GetAsFormattedString("YYYY'-'MM'-'DD'_'HH'-'mm'-'SS", /*utc=*/false);
+}
+
+bool BeginsWithTime(std::string_view text) {
+    constexpr std::string_view shape = "0000-00-00_00-00-00";
+    return text.size() >= shape.size() && std::equal(shape.begin(), shape.end(), text.begin(), [](char wanted, char c) {
+               return wanted == '0' ? IsDigit(c) : c == wanted;
+           });
 }
 
 std::string MakeRepairName(const std::string& name, NmTimeStamp::CmTimeStamp time) {

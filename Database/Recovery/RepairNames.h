@@ -18,6 +18,8 @@ inline constexpr std::string_view SplitSuffix = "_TEMP";
 
 // Returns a string such as "2024-03-03_14-05-09".
 std::string FormatRepairTimeStamp(NmTimeStamp::CmTimeStamp time);
+// Returns true if the text begins with such a string.
+bool BeginsWithTime(std::string_view text);
 // Appends "_REPAIR_" and the time. In a name that has them already, it replaces the time and what follows.
 // A name that would become too long for a folder is cut; "repair.txt" holds the whole name.
 std::string MakeRepairName(const std::string& name, NmTimeStamp::CmTimeStamp time);

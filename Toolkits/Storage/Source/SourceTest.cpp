@@ -12,6 +12,7 @@
 #include "Testing/FaultyFiles.h"
 #include "Testing/ToolkitPage.h"
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
+#include "Toolkits/Storage/Source/RecordingRuns.h"
 #include "Toolkits/Storage/Testing/TestStorage.h"
 
 namespace NmToolkit {
@@ -398,6 +399,21 @@ TEST_F(StorageSource, PlaysABankWhoseServerSplitsMovesAndDeletes) {
     EXPECT_EQ(player.At(player->MoveFirst()), 10);
     for (const int next : {15, 20, 25, 30}) EXPECT_EQ(player.At(player->MoveNext()), next);
     for (const int previous : {25, 20, 15, 10, -1}) EXPECT_EQ(player.At(player->MovePrevious()), previous);
+}
+
+// Exports name these losses. The server has moved the tables out of the bank, because it cannot open them.
+TEST_F(StorageSource, MissesTheDamagedTablesOfItsCameraOnly) {
+    const std::string moved = mServer.GetBank() + "_unrepairable_tables/2024-03-05_14-00-00/";
+    const std::string time = "2024-03-05_13-00-00";
+    const std::set<std::string> own = {moved + "hall_LOCAL_1", moved + "Hall_LOCAL_1_LOCAL_" + time,
+                                       moved + "Hall_LOCAL_1_ARCHIVE_" + time + "_2",
+                                       moved + "Hall_LOCAL_1_REPAIR_" + time};
+    for (const std::string& table : own) std::filesystem::create_directories(table);
+    for (const char* const table : {"Hall", "Hall_LOCAL_", "Hall_LOCAL_10", "Hall_LOCAL_10_LOCAL_"})
+        std::filesystem::create_directories(moved + table + time);
+    std::filesystem::create_directories(moved + "Hall_LOCAL_1_LOCAL_2");
+    const std::string source = mServer.DescribeSource("<name>Hall_LOCAL_1</name>");
+    EXPECT_EQ(FindRecordingRuns({source}, {}, [] { return false; }).missingBanks, own);
 }
 
 TEST_F(StorageSource, GoesOnWhereItWasAfterTheServerHasMovedTheTable) {

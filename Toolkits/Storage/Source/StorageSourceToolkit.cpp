@@ -2,17 +2,10 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <cstdlib>
-#include <filesystem>
-#include <list>
 #include <optional>
 #include <set>
-#include <string_view>
 
-#include "Database/Bank/BankFiles.h"
-#include "Database/Recovery/RepairNames.h"
-#include "Primitives/Common/Strings.h"
-#include "Primitives/Error/Attempt.h"
+#include "Database/Recovery/CameraFolders.h"
 #include "Primitives/Thread/Deadline.h"
 #include "Primitives/Thread/Thread.h"
 #include "Toolkits/Framework/Configuration/Description.h"
@@ -51,11 +44,6 @@ bool IsAboutMissingTable(const CmError& failure) {
     return false;
 }
 
-// Returns the camera whose records are in a bank's folder, such as "Gate_LOCAL_2024-03-07_09-05-02".
-std::string_view GetCameraOf(std::string_view folder) {
-    return folder.substr(0, std::min(folder.find("_LOCAL_"), folder.find("_ARCHIVE_")));
-}
-
 }  // namespace
 
 // Everything that exists while the source is connected. Its members undo a connection, also one that failed halfway.
@@ -88,23 +76,14 @@ public:
     }
 
     SmSourceBanks GetBanks() {
-        const auto isOwn = [this](const std::string& folder) {
-            return std::ranges::any_of(mSettings.tableNames, [&](const std::string& table) {
-                return NmCommon::EqualsNoCase(table, GetCameraOf(folder));
-            });
-        };
+        const CmCameras& cameras = mSettings.tableNames;
         SmSourceBanks banks;
         for (const SmBankStatus& bank : (*mConnection)->GetSession().ListBankStatus()) {
-            const std::string path = bank.directory.GetPath();
-            if (!bank.available || std::ranges::any_of(bank.hiddenTables, isOwn)) banks.missing.insert(path);
+            const bool hidesTables = std::ranges::any_of(
+                bank.hiddenTables, [&](const std::string& table) { return IsTableOf(cameras, table); });
+            if (!bank.available || hidesTables) banks.missing.insert(bank.directory.GetPath());
+            banks.missing.merge(FindUnrepairableTablesOf(cameras, bank.directory));
             banks.absences += bank.absences;
-            std::error_code ignored;
-            for (std::filesystem::recursive_directory_iterator each(path + UnrepairableFolderSuffix, ignored), last;
-                 each != last; each.increment(ignored))
-                if (each.depth() == 1) {
-                    each.disable_recursion_pending();
-                    if (isOwn(each->path().filename().string())) banks.missing.insert(each->path().string());
-                }
         }
         return banks;
     }
@@ -153,13 +132,11 @@ private:
     // in between.
     void Open() {
         const auto end = NmThread::CmDeadline::After(LongestMove);
-        std::set<std::string> before = ListFolders();
+        std::set<std::string> before = FindTables();
         for (;;) {
             auto connection = OpenBanks();
-            std::set<std::string> after = ListFolders();
-            const bool isWhole =
-                std::includes(after.begin(), after.end(), before.begin(), before.end()) &&
-                std::ranges::none_of(after, [&](const auto& each) { return !before.contains(each) && IsOwn(each); });
+            std::set<std::string> after = FindTables();
+            const bool isWhole = before == after;
             before = std::move(after);
             if (!isWhole && !end.IsOver()) continue;
             try {
@@ -173,22 +150,12 @@ private:
         }
     }
 
-    // Returns true if the folder's name is that of a table or of an archive that was split off from it.
-    bool IsOwn(const std::filesystem::path& folder) const {
-        return std::ranges::any_of(mSettings.tableNames, [name = folder.filename().string()](const std::string& table) {
-            return NmCommon::EqualsNoCase(std::string_view(name).substr(0, table.size()), table);
-        });
-    }
-
-    // Leaves out what is being deleted: the configuration goes first. Returns nothing for a single bank.
-    std::set<std::string> ListFolders() const {
+    // Returns nothing for a single bank.
+    std::set<std::string> FindTables() const {
         std::set<std::string> paths;
-        std::error_code ignored;
-        for (auto bank = mSettings.banks.begin(); mSettings.banks.size() > 1 && bank != mSettings.banks.end(); ++bank)
-            for (std::filesystem::directory_iterator each(bank->path, ignored), last; each != last;
-                 each.increment(ignored))
-                if (std::filesystem::exists(each->path() / NmDatabase::ConfigFileName, ignored))
-                    paths.insert(each->path());
+        if (mSettings.banks.size() < 2) return paths;
+        for (const SmStorageBankEntry& bank : mSettings.banks)
+            paths.merge(FindTablesOf(mSettings.tableNames, bank.path));
         return paths;
     }
 
