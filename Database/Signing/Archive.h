@@ -1,4 +1,4 @@
-// Signatures and certificates as text archives of Boost.Serialization without the archive header. The grammar is in
+// Signatures as text archives of Boost.Serialization without the archive header. The grammar is in
 // doc/database-signing.md.
 //
 // The library writes the archives. It does not read them, because it trusts every length and object reference that it
@@ -13,12 +13,11 @@
 #include <stdexcept>
 #include <string>
 
-#include "Database/Signing/Certificate.h"
 #include "Database/Signing/Signature.h"
 
 namespace NmDatabase {
 
-// The class version of signatures and certificates. Version 2 added the hashing algorithm.
+// The class version of signatures and their certificates. Version 2 added the hashing algorithm.
 inline constexpr unsigned ArchiveClassVersion = 2;
 
 class CmArchiveError : public std::runtime_error {
@@ -28,10 +27,6 @@ public:
 
 // Throws CmArchiveError if the signature has more than CmSignature::MaxSources sources.
 std::string WriteArchive(const CmSignature& signature);
-// The archive holds the private key.
-std::string WriteArchive(const CmCertificate& certificate);
-
 CmSignature ReadSignatureArchive(std::span<const std::uint8_t> bytes);
-CmCertificate ReadCertificateArchive(std::span<const std::uint8_t> bytes);
 
 }  // namespace NmDatabase

@@ -24,21 +24,15 @@ public:
         ReadHashes(signature.mHashes);
         signature.mSignature = ReadString();
         signature.mUnchained = ReadBool();
-        if (ReadPointer(PublicKeyCertificate)) {
+        if (ReadPointer(Certificate)) {
             signature.mCertificate = std::make_unique<CmPublicKeyCertificate>();
-            ReadPublicPart(*signature.mCertificate);
+            ReadCertificate(*signature.mCertificate);
         }
         if (ReadPointer(Signature)) {
             signature.mSource = std::make_unique<CmSignature>();
             ReadSignature(*signature.mSource, depth + 1);
         }
         ReadAlgorithm(version, signature.mHashingAlgorithm);
-    }
-
-    void ReadCertificate(CmCertificate& certificate) {
-        BeginObject(Certificate, ArchiveClassVersion);
-        ReadPublicPart(certificate);
-        certificate.mPrivateKey = ReadKey<CmDsaPrivateKey>(PrivateKey, "Error loading private key from string! ");
     }
 
 private:
@@ -49,9 +43,7 @@ private:
         TimeSlice,
         TimeStamp,
         Certificate,
-        PublicKeyCertificate,
         PublicKey,
-        PrivateKey,
         ClassCount,
     };
     struct SmClassState {
@@ -141,21 +133,20 @@ private:
         }
     }
 
-    template <class Key>
-    std::shared_ptr<const Key> ReadKey(SmClass type, const char* failure) {
-        BeginObject(type);
+    std::shared_ptr<const CmDsaPublicKey> ReadKey() {
+        BeginObject(PublicKey);
         const std::string_view encoded = ReadString();
         try {
-            return encoded.empty() ? nullptr : Key::Load(encoded);
+            return encoded.empty() ? nullptr : CmDsaPublicKey::Load(encoded);
         } catch (const CryptoPP::Exception& error) {
-            NM_THROW(NmError::CmError, failure + error.GetWhat());
+            NM_THROW(NmError::CmError, "Error loading public key from string! " + error.GetWhat());
         }
     }
 
-    void ReadPublicPart(CmPublicKeyCertificate& certificate) {
-        const unsigned version = BeginObject(PublicKeyCertificate, ArchiveClassVersion);
+    void ReadCertificate(CmPublicKeyCertificate& certificate) {
+        const unsigned version = BeginObject(Certificate, ArchiveClassVersion);
         certificate.mIdentity = ReadString();
-        certificate.mPublicKey = ReadKey<CmDsaPublicKey>(PublicKey, "Error loading public key from string! ");
+        certificate.mPublicKey = ReadKey();
         certificate.mSignature = ReadString();
         ReadAlgorithm(version, certificate.mHashingAlgorithm);
     }
@@ -170,12 +161,6 @@ CmSignature ReadSignatureArchive(std::span<const std::uint8_t> bytes) {
     CmSignature signature;
     CmArchiveReader(bytes).ReadSignature(signature, 0);
     return signature;
-}
-
-CmCertificate ReadCertificateArchive(std::span<const std::uint8_t> bytes) {
-    CmCertificate certificate;
-    CmArchiveReader(bytes).ReadCertificate(certificate);
-    return certificate;
 }
 
 }  // namespace NmDatabase

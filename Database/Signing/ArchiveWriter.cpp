@@ -1,7 +1,6 @@
 // Take care when changing this file: the library numbers classes in the order in which it meets them, and it tracks a
 // class as soon as any code in the program serializes it through a pointer. The kept samples in the tests guard both.
 #include <boost/archive/text_oarchive.hpp>
-#include <boost/serialization/base_object.hpp>
 #include <boost/serialization/map.hpp>
 #include <boost/serialization/string.hpp>
 #include <boost/serialization/version.hpp>
@@ -11,17 +10,13 @@
 #include "Database/Signing/Archive.h"
 
 BOOST_CLASS_VERSION(NmDatabase::CmPublicKeyCertificate, NmDatabase::ArchiveClassVersion)
-BOOST_CLASS_VERSION(NmDatabase::CmCertificate, NmDatabase::ArchiveClassVersion)
 BOOST_CLASS_VERSION(NmDatabase::CmSignature, NmDatabase::ArchiveClassVersion)
 
 namespace {
 
 using boost::archive::text_oarchive;
 
-// Each kind of key is a class of its own in the archive.
-enum class SmKeyKind { Public, Private };
-
-template <SmKeyKind>
+// A key is a class of its own in the archive.
 struct SmKey {
     void serialize(text_oarchive& archive, unsigned) { archive << encoded; }
     const std::string& encoded;
@@ -32,13 +27,12 @@ void Put(text_oarchive& archive, const T& value) {
     archive << value;
 }
 
-template <class T>
-std::string Write(const T& object) {
+std::string Write(const NmDatabase::CmSignature& signature) {
     std::ostringstream stream;
     stream.imbue(std::locale::classic());  // The host's locale might group digits.
     try {
         text_oarchive archive(stream, boost::archive::no_header | boost::archive::no_codecvt);
-        archive << object;
+        archive << signature;
     } catch (const boost::archive::archive_exception& error) {
         throw NmDatabase::CmArchiveError(error.what());
     }
@@ -61,14 +55,9 @@ void serialize(text_oarchive& archive, NmTimeStamp::CmTimeSlice& slice, unsigned
 
 void serialize(text_oarchive& archive, NmDatabase::CmPublicKeyCertificate& certificate, unsigned) {
     archive << certificate.GetIdentity();
-    Put(archive, SmKey<SmKeyKind::Public>{certificate.GetPublicKey()});
+    Put(archive, SmKey{certificate.GetPublicKey()});
     archive << certificate.GetSignature();
     Put(archive, static_cast<std::uint32_t>(certificate.GetHashingAlgorithm()));
-}
-
-void serialize(text_oarchive& archive, NmDatabase::CmCertificate& certificate, unsigned) {
-    Put(archive, base_object<NmDatabase::CmPublicKeyCertificate>(certificate));
-    Put(archive, SmKey<SmKeyKind::Private>{certificate.GetPrivateKey()});
 }
 
 void serialize(text_oarchive& archive, NmDatabase::CmSignature& signature, unsigned) {
@@ -89,7 +78,5 @@ std::string WriteArchive(const CmSignature& signature) {
         if (++sources > CmSignature::MaxSources) throw CmArchiveError("too many source signatures");
     return Write(signature);
 }
-
-std::string WriteArchive(const CmCertificate& certificate) { return Write(certificate); }
 
 }  // namespace NmDatabase

@@ -78,7 +78,6 @@ public:
     std::string GetPrivateKey() const;
 
 private:
-    friend class CmArchiveReader;
     struct SmDeferred;
 
     void ReadChildren(const xercesc::DOMNode& element);

@@ -203,13 +203,10 @@ TEST_F(Signatures, NoChainIsWrittenThatCouldNotBeRead) {
     EXPECT_THAT(FailureOf([&] { longer->SerializeToRecord(); }), HasSubstr("Error serializing signature to record! "));
 }
 
-TEST_F(Signatures, CertificatesAreArchivedWithTheirKeys) {
-    const auto reload = [](const CmCertificate& certificate) {
-        return ReadCertificateArchive(CmRecord(Data(0, 0, WriteArchive(certificate))).GetPayload());
-    };
-    EXPECT_THAT(WriteArchive(CmCertificate()), testing::EndsWith("7 Unknown 0 0 0  7 Invalid 1 0 0 0 \n"));
-    EXPECT_EQ(reload(CmCertificate()).GetPrivateKey(), "");
-    EXPECT_TRUE(mCertificate.VerifySignature(reload(mCertificate).CreateSignature("text"), "text"));
+TEST_F(Signatures, AreStoredWithThePublicPartOfTheirCertificate) {
+    const CmSignature loaded = Load(Save(*MakeSigned(SampleRecord())));
+    EXPECT_EQ(loaded.GetCertificate()->WriteXMLString(""), mCertificate.WriteXMLString(""));
+    EXPECT_TRUE(loaded.GetCertificate()->VerifySignature(mCertificate.CreateSignature("text"), "text"));
 }
 
 }  // namespace

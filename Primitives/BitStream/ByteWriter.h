@@ -64,8 +64,6 @@ private:
 };
 
 using CmBigEndianWriter = CmByteWriter<std::endian::big>;
-using CmLittleEndianWriter = CmByteWriter<std::endian::little>;
 using CmBigEndianAppender = CmByteAppender<std::endian::big>;
-using CmLittleEndianAppender = CmByteAppender<std::endian::little>;
 
 }  // namespace NmBitStream

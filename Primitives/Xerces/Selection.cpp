@@ -117,12 +117,4 @@ std::list<boost::shared_ptr<CmXmlNodeWrapper>> CmXmlNodeWrapper::SelectNodes(con
     return SelectAll(mOwner, mNode, expression, namespaces, NM_LOCATION);
 }
 
-std::string ToXPathLiteral(const std::string& text) {
-    if (text.find('"') == std::string::npos) return '"' + text + '"';
-    if (text.find('\'') == std::string::npos) return '\'' + text + '\'';
-    std::string call = "concat(\"";
-    for (const char c : text) c == '"' ? call += "\", '\"', \"" : call += c;
-    return call + "\")";
-}
-
 }  // namespace NmXerces

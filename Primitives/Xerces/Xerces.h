@@ -179,8 +179,4 @@ public:
     static boost::shared_ptr<CmXmlDocumentWrapper> CreateDocument(const std::string& rootName);
 };
 
-// Quotes a string as an XPath literal, so that untrusted input can be used in an expression. If it contains both kinds
-// of quotes, the result is a concat() call.
-std::string ToXPathLiteral(const std::string& text);
-
 }  // namespace NmXerces

@@ -176,18 +176,6 @@ TEST(Select, PrefixesElementNamesOnly) {
               "x:a*x:b | attribute::c | $d | x:e[.=1.5]/text() | x:f-g");
 }
 
-TEST(Select, TakesAnyTextAsALiteral) {
-    const auto document = CmXmlWrapper::CreateDocument("banks");
-    for (const char* path : {"plain", "with \"double\"", "with 'single'", "\"both' kinds\"", ""}) {
-        document->GetDocumentElement()->AddChild("bank")->AddChild("path")->SetValue(path);
-        const auto found = document->SelectNodes("bank[path=" + ToXPathLiteral(path) + "]/path");
-        ASSERT_EQ(found.size(), 1u) << path;
-        std::string value;
-        EXPECT_TRUE(found.front()->GetValue(value));
-        EXPECT_EQ(value, path);
-    }
-}
-
 struct SmValueCase {
     const char* name;
     const char* text;
