@@ -134,6 +134,16 @@ inline void CheckMergedCursor(ImTableReadCursor& merged, ImTableReadCursor& firs
         return Walk(cursor, cursor.GetColumnId(name), After);
     };
     const std::vector<CmTimeSlice> walk = list(merged, MediaColumnName);
+    // "Next sequence" finds each sequence of the first table, also if a record of the second one hides it.
+    const std::vector<CmTimeSlice> sequences = list(merged, CommitSequenceColumnName),
+                                   media = list(first, MediaColumnName);
+    for (const CmTimeSlice& sequence : list(first, CommitSequenceColumnName)) {
+        const auto begin = std::ranges::find_if(media, [&](const auto& record) { return record.Overlaps(sequence); });
+        if (begin == media.end()) continue;  // It was thinned.
+        const CmTimeStamp shown = walk[Select(walk, begin->GetBegin(), AtOrBefore).value()].GetBegin();
+        ASSERT_EQ(std::ranges::count(sequences, shown, &CmTimeSlice::GetBegin), 1)
+            << Describe(*begin) << " in " << Describe(sequences);
+    }
     for (ImTableReadCursor* const own : {&first, &second}) {
         const std::vector<CmTimeSlice> others = list(own == &first ? second : first, CommitSequenceColumnName);
         for (const CmTimeSlice& record : list(*own, MediaColumnName)) {

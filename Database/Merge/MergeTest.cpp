@@ -36,6 +36,7 @@ public:
     bool MoveNext(CmColumnId column) override { return MoveTo(column, mCurrent, After); }
     bool MoveTo(CmColumnId column, CmTimeStamp time, SmMoveMode mode) override {
         if (failsToMove) NM_THROW(NmError::CmError, "The disk has failed.");
+        ++moves;
         const auto found = Select(slices[column], time, mode);
         if (found) mCurrent = slices[column][*found].GetBegin();
         return found.has_value();
@@ -67,6 +68,7 @@ public:
     bool hasSubRecords = true;
     bool losesRecords = false;
     bool failsToMove = false;
+    int moves = 0;
 
 private:
     void Read(CmColumnId column, SmRecordRequest& request) {
@@ -134,6 +136,11 @@ TEST(MergeCursor, ServesEachStretchFromTheRightTable) {
          "1000-1000 1040-1040 1080-1080",
          "1000-1040 1080-1080"},
         {"LongerGroupAtTheSameBegin", {{Group(1000, 1080)}}, {{Group(1000, 1160)}}, "1000-1160", "1000-1160"},
+        {"HiddenAlarmsDivideTheSecondSequence",
+         {{{1100}}, {{1300}}, {{1340}}},
+         {{Group(1000, 1160), Group(1200, 1240), Group(1280, 1440), Group(1480, 1520)}},
+         "1000-1160 1200-1240 1280-1440 1480-1520",
+         "1000-1240 1280-1520"},
         {"SecondSequenceHiddenByTwoOthers",
          {{Group(1000, 1040)}, {Group(1080, 1160)}},
          {{{1000}, {1040}, {1080}}},
@@ -164,6 +171,24 @@ TEST(MergeCursor, AnyTwoTablesReadAsOne) {
         CmMemoryCursor firstAlone = pair.first, secondAlone = pair.second;
         ASSERT_NO_FATAL_FAILURE(CheckMergedCursor(pair.merged, firstAlone, secondAlone, random));
     }
+}
+
+// Each move of a table's cursor can open an archive.
+TEST(MergeCursor, TheNextSequenceCostsTheSameAmongAnyNumberOfHiddenAlarms) {
+    CmTimeLine alarms;
+    CmSequence always;
+    for (std::int64_t time = 0; time < 1'000'000; time += 1000) {
+        alarms.push_back({{time + 500}});
+        always.push_back(Group(time, time + 960));
+    }
+    for (const bool alarmsFirst : {false, true})
+        for (const SmMoveMode direction : {After, Before}) {
+            SmPair pair(alarmsFirst ? alarms : CmTimeLine{always}, alarmsFirst ? CmTimeLine{always} : alarms);
+            ASSERT_TRUE(pair.merged.MoveTo(pair.media, CmTimeStamp(500'000), Nearest));
+            pair.first.moves = pair.second.moves = 0;
+            EXPECT_EQ(pair.merged.MoveTo(pair.sequence, CmTimeStamp(500'000), direction), alarmsFirst);
+            EXPECT_LT(pair.first.moves + pair.second.moves, 100);
+        }
 }
 
 TEST(MergeCursor, PicturesThatWaitForAnEventHideNothing) {

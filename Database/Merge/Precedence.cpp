@@ -70,7 +70,7 @@ CmTimeSlice CmPrecedence::FindMedia(std::size_t table, CmTimeStamp time, SmMoveM
     CmTimeSlice media = forward ? own.MoveMediaTo(time, After) : own.MoveMediaTo(time - Millisecond, AtOrBefore);
     while (media.IsValid() && IsNearer(media, best, direction)) {
         const CmTimeStamp begin = media.GetBegin();
-        const CmTimeSlice period = FindPeriodAt(begin, media);
+        const CmTimeSlice period = FindPeriodAt(begin, media).value_or(CmTimeSlice());
         if (period.Contains(begin) == (table == First)) {
             const CmTimeSlice served = CutMedia(table, media, period);
             if (LiesPast(served, time, direction)) return served;
@@ -80,10 +80,10 @@ CmTimeSlice CmPrecedence::FindMedia(std::size_t table, CmTimeStamp time, SmMoveM
             media = forward ? own.MoveMediaTo(period.GetEnd(), After)
                             : own.MoveMediaTo(period.GetBegin() - Millisecond, AtOrBefore);
         } else {
-            const CmTimeSlice next = FindPeriod(begin, direction, best);
-            if (!next.IsValid()) return {};
-            media = forward ? own.MoveMediaTo(next.GetBegin() - Millisecond, After)
-                            : own.MoveMediaTo(next.GetEnd(), AtOrBefore);
+            const std::optional<CmTimeSlice> next = FindPeriod(begin, direction, best);
+            if (!next) return {};
+            media = forward ? own.MoveMediaTo(next->GetBegin() - Millisecond, After)
+                            : own.MoveMediaTo(next->GetEnd(), AtOrBefore);
         }
     }
     return {};
@@ -118,7 +118,8 @@ CmTimeSlice CmPrecedence::FindSequence(std::size_t table, CmTimeStamp time, SmMo
 
 // --- Periods ---
 
-CmTimeSlice CmPrecedence::FindPeriod(CmTimeStamp time, SmMoveMode direction, const CmTimeSlice& farthest) {
+std::optional<CmTimeSlice> CmPrecedence::FindPeriod(CmTimeStamp time, SmMoveMode direction,
+                                                    const CmTimeSlice& farthest) {
     CmMergedTable& first = mTables[First];
     const bool forward = direction == After;
     const auto isTooFar = [&](const CmTimeSlice& each) {
@@ -132,30 +133,32 @@ CmTimeSlice CmPrecedence::FindPeriod(CmTimeStamp time, SmMoveMode direction, con
         if (!first.TrimSequenceSlice(period)) continue;
         const CmTimeSlice last = mTables[Second].MoveMediaTo(period.GetEnd(), AtOrAfter);
         if (last.Contains(period.GetEnd()) && last.GetEnd() > period.GetEnd())
-            period.SetEnd(last.GetBegin() - Millisecond);
-        if (period.IsValid() && (period.GetBegin() > time) == forward) return period;
+            period = {std::min(period.GetBegin(), last.GetBegin()), last.GetBegin() - Millisecond};
+        if ((period.GetBegin() > time) == forward) return period;
     }
     return {};
 }
 
 CmTimeSlice CmPrecedence::CutMedia(std::size_t table, const CmTimeSlice& media, const CmTimeSlice& period) {
     if (period.Contains(media.GetEnd())) return media;
-    const CmTimeSlice next =
-        table == First ? mTables[Second].MoveMediaTo(period.GetEnd(), After) : FindPeriodAfter(media.GetBegin(), media);
+    const CmTimeSlice next = table == First ? mTables[Second].MoveMediaTo(period.GetEnd(), After)
+                                            : FindPeriodAfter(media.GetBegin(), media).value_or(CmTimeSlice());
     if (!next.Overlaps(media)) return media;
     return {media.GetBegin(), mTables[table].FindEndBefore(media, next.GetBegin())};
 }
 
 CmTimeSlice CmPrecedence::CutSequence(std::size_t table, CmTimeSlice sequence, const CmTimeSlice& media) {
     CmMergedTable& own = mTables[table];
-    const CmTimeSlice period = FindPeriodAt(media.GetBegin(), sequence);
-    CmTimeStamp end = period.GetEnd();
+    const std::optional<CmTimeSlice> period = FindPeriodAt(media.GetEnd(), sequence);
+    CmTimeStamp end = sequence.GetEnd();
+    if (table == First && period) end = period->GetEnd();
     if (table == Second) {
-        if (period.Overlaps(sequence)) sequence.SetBegin(own.MoveMediaTo(period.GetEnd(), After).GetBegin());
-        const CmTimeSlice next = FindPeriodAfter(media.GetBegin(), sequence);
-        end = next.IsValid() ? next.GetBegin() - Millisecond : sequence.GetEnd();
+        if (period)
+            sequence.SetBegin(std::max(sequence.GetBegin(), own.MoveMediaTo(period->GetEnd(), After).GetBegin()));
+        if (const auto next = FindPeriodAfter(media.GetBegin(), sequence)) end = next->GetBegin() - Millisecond;
     }
-    if (end < sequence.GetEnd()) sequence.SetEnd(CutMedia(table, own.MoveMediaTo(end, AtOrBefore), period).GetEnd());
+    if (end < sequence.GetEnd())
+        sequence.SetEnd(CutMedia(table, own.MoveMediaTo(end, AtOrBefore), period.value_or(CmTimeSlice())).GetEnd());
     return sequence;
 }
 

@@ -4,10 +4,15 @@
 // outlasts the sequence ends the period early, because its later pictures cannot be decoded without its key frame. The
 // second table serves what begins outside of all periods, until the next one begins.
 //
+// A record that also begins before the sequence hides all of it, for example an alarm with a single picture. The period
+// is then empty, but the second table's sequence is still divided there: a new one begins with that record. So "next
+// sequence" finds each alarm, and needs to look no farther than the next one.
+//
 // An invalid slice means "nothing". Every call moves the tables' cursors. Not thread-safe.
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <vector>
 
 #include "Database/Merge/MergedTable.h"
@@ -47,15 +52,16 @@ private:
     CmTimeSlice FindSequence(std::size_t table, CmTimeStamp time, SmMoveMode direction, const CmTimeSlice& best);
 
     // Returns the last period that begins at or before the time. Those that end before the slice don't count.
-    CmTimeSlice FindPeriodAt(CmTimeStamp time, const CmTimeSlice& slice) {
+    std::optional<CmTimeSlice> FindPeriodAt(CmTimeStamp time, const CmTimeSlice& slice) {
         return FindPeriod(time, SmMoveMode::Before, slice);
     }
     // Returns the first period that begins after the time. Those that begin after the slice don't count.
-    CmTimeSlice FindPeriodAfter(CmTimeStamp time, const CmTimeSlice& slice) {
+    std::optional<CmTimeSlice> FindPeriodAfter(CmTimeStamp time, const CmTimeSlice& slice) {
         return FindPeriod(time, SmMoveMode::After, slice);
     }
-    // Looks no farther than the slice, if it is valid.
-    CmTimeSlice FindPeriod(CmTimeStamp time, SmMoveMode direction, const CmTimeSlice& farthest);
+    // Looks no farther than the slice, if it is valid. The slice of an empty period is invalid, and begins with the
+    // record that hides it.
+    std::optional<CmTimeSlice> FindPeriod(CmTimeStamp time, SmMoveMode direction, const CmTimeSlice& farthest);
     // Returns the part of the record that is served. The table serves its begin.
     CmTimeSlice CutMedia(std::size_t table, const CmTimeSlice& media, const CmTimeSlice& period);
     // Returns the part of the sequence around the record that the table serves without interruption.
