@@ -4,8 +4,6 @@
 #include <map>
 #include <unordered_map>
 
-#include "Database/Retention/RetentionEvents.h"
-
 namespace NmDatabase {
 namespace {
 
@@ -50,11 +48,10 @@ struct CmDatabaseArchiver::SmBank {
     bool HasDestination() const { return settings.archiveLink.HasDestination(); }
     bool HasMaxAge() const { return settings.maxTime > CmTimeSpan(); }
     SmArchiveTableWork Describe(const SmArchiveTableInfo& archive, const SmReason& reason) const {
-        SmArchiveTableWork work = DescribeWork(
-            reason.begun, {storage->GetDirectory(), storage->GetName(), archive.name, archive.archiveSource,
-                           settings.maxTime, reason.limitBytes, reason.spaceLimitName, reason.text});
-        work.bankRevision = settings.revision;
-        return work;
+        return {{storage->GetDirectory(), storage->GetName(), archive.name, archive.archiveSource, settings.maxTime,
+                 reason.limitBytes, reason.spaceLimitName, reason.text},
+                reason.begun,
+                settings.revision};
     }
 
     const ImStorageBank* storage;
@@ -346,8 +343,7 @@ void CmDatabaseArchiver::ReportSkipped(std::size_t count) {
                                     " local archive operations have been skipped due to missing live table."});
 }
 
-// Describing work takes longer than selecting it, and what is queued can be selected again by each tick for hours. So
-// the next three only describe what is new.
+// What is queued can be selected again by each tick for hours. So the next three only describe what is new.
 
 void CmDatabaseArchiver::Delete(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason) {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
@@ -397,9 +393,8 @@ bool CmDatabaseArchiver::ArchiveBank(const ImStorageBank& storage, CmTimeSpan mi
 void CmDatabaseArchiver::MoveTable(const NmFile::CmDirectory& sourceBank, const std::string& storageId,
                                    const NmFile::CmDirectory& destinationBank, const std::string& name,
                                    const std::string& archiveSource) {
-    mServices.tasks.AddTableMoveTask(
-        {DescribeWork(SmEventId::MovingTableBegun, {sourceBank, storageId, name, archiveSource}),
-         SmArchiveLink(sourceBank, destinationBank, /*onlyFirst=*/false, CmTimeSpan())});
+    mServices.tasks.AddTableMoveTask({{{sourceBank, storageId, name, archiveSource}, SmEventId::MovingTableBegun},
+                                      SmArchiveLink(sourceBank, destinationBank, /*onlyFirst=*/false, CmTimeSpan())});
 }
 
 }  // namespace NmDatabase

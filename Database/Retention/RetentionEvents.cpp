@@ -50,24 +50,39 @@ constexpr SmBegunText BegunTexts[] = {
 
 constexpr std::uint64_t BytesPerMegabyte = 1 << 20;
 
+const SmBegunText& FindText(const SmArchiveTableWork& work) {
+    const auto* const text = std::ranges::find(BegunTexts, work.begun, &SmBegunText::id);
+    if (text == std::end(BegunTexts)) RaiseFatalError("The event does not begin any work of retention.");
+    return *text;
+}
+
+CmDatabaseEvent MakeEvent(const SmArchiveTableWork& work, SmEventId id, SmSeverity severity, const std::string& rest) {
+    return {id,
+            severity,
+            FindText(work).kind.verb + (" table '" + work.name) + "' " + rest,
+            work.bank,
+            work.storageId,
+            work.name,
+            work.archiveSource};
+}
+
 }  // namespace
 
-SmArchiveTableWork DescribeWork(SmEventId begun, const SmRetentionSubject& subject) {
-    const auto* const text = std::find_if(std::begin(BegunTexts), std::end(BegunTexts),
-                                          [begun](const SmBegunText& each) { return each.id == begun; });
-    if (text == std::end(BegunTexts)) RaiseFatalError("The event does not begin any work of retention.");
-    boost::format rest(text->rest);
+CmDatabaseEvent DescribeBegin(const SmArchiveTableWork& work) {
+    const SmBegunText& text = FindText(work);
+    boost::format rest(text.rest);
     rest.exceptions(boost::io::all_error_bits ^ boost::io::too_many_args_bit);
-    rest % subject.bank.GetPath() % subject.maxAge.GetAsString() % std::to_string(subject.bytes / BytesPerMegabyte) %
-        subject.spaceLimitName % subject.reason;
+    rest % work.bank.GetPath() % work.maxAge.GetAsString() % std::to_string(work.bytes / BytesPerMegabyte) %
+        work.spaceLimitName % work.reason;
+    return MakeEvent(work, work.begun, text.severity, rest.str());
+}
 
-    const std::string start = std::string(text->kind.verb) + " table '" + subject.name + "' ";
-    const auto event = [&](SmEventId id, SmSeverity severity, const std::string& end) {
-        return CmDatabaseEvent(id, severity, start + end, subject.bank, subject.storageId, subject.name,
-                               subject.archiveSource);
-    };
-    return {event(begun, text->severity, rest.str()), event(text->kind.succeeded, SmSeverity::Info, "succeeded!"),
-            event(text->kind.failed, SmSeverity::Error, "failed!"), subject.name, subject.archiveSource};
+CmDatabaseEvent DescribeSuccess(const SmArchiveTableWork& work) {
+    return MakeEvent(work, FindText(work).kind.succeeded, SmSeverity::Info, "succeeded!");
+}
+
+CmDatabaseEvent DescribeFailure(const SmArchiveTableWork& work, const NmError::CmError& error) {
+    return MakeEvent(work, FindText(work).kind.failed, SmSeverity::Error, "failed!\n\n" + error.GetDescription());
 }
 
 }  // namespace NmDatabase

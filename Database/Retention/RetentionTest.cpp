@@ -82,7 +82,7 @@ public:
 
 private:
     bool Note(const SmArchiveTableWork& work, const char* how = "") {
-        queued.push_back(work.name + ' ' + std::to_string(static_cast<int>(work.begun.GetId())) + how);
+        queued.push_back(work.name + ' ' + std::to_string(static_cast<int>(work.begun)) + how);
         return true;
     }
     std::vector<SmArchiveTable> mArchives;
@@ -272,15 +272,17 @@ TEST_F(CmRetention, AScheduledRunSaysWhetherAnEarlierOneIsStillBusy) {
 }
 
 TEST(RetentionEvents, NameTheTableTheBankAndTheLimits) {
-    const SmArchiveTableWork work = DescribeWork(
-        SmEventId::DeletingForDiskSpaceBeforeTimeLimit,
-        {CmDirectory("/100%"), "id", "a%1%", "live", CmTimeSpan::FromMinutes(5), 1024 * Megabyte, "delete"});
-    EXPECT_EQ(work.begun.GetMessage(),
+    const SmArchiveTableWork work{
+        {CmDirectory("/100%"), "id", "a%1%", "live", CmTimeSpan::FromMinutes(5), 1024 * Megabyte, "delete"},
+        SmEventId::DeletingForDiskSpaceBeforeTimeLimit};
+    EXPECT_EQ(DescribeBegin(work).GetMessage(),
               "Deleting table 'a%1%' in bank '/100%' begun. Minimum disk space requirement (delete limit: 1024 MB) "
               "reached before bank time limit (5 minutes)!");
-    EXPECT_EQ(work.failed.GetMessage(), "Deleting table 'a%1%' failed!");
-    EXPECT_EQ(work.failed.GetId(), SmEventId::DeletingTableFailed);
-    EXPECT_EQ(work.failed.GetTableText(), "live");
+    const NmError::CmError error("", "The disk is gone.");
+    const CmDatabaseEvent failure = DescribeFailure(work, error);
+    EXPECT_EQ(failure.GetMessage(), "Deleting table 'a%1%' failed!\n\n" + error.GetDescription());
+    EXPECT_EQ(failure.GetId(), SmEventId::DeletingTableFailed);
+    EXPECT_EQ(failure.GetTableText(), "live");
 }
 
 }  // namespace

@@ -46,7 +46,7 @@ void CmDeleteThreadPool::AddDeleteTask(const SmArchiveTableDeletion& request) {
     const CmLock lock(mLock);
     if (mDatabase == nullptr || mQueuedNames.contains(request.name)) return;
     auto task = std::make_unique<CmDeleteTask>(*this, *mDatabase, request);
-    mPools.Get(request.begun.GetBankDirectory()).Assign(task.get(), /*deleteWhenDone=*/true);
+    mPools.Get(request.bank).Assign(task.get(), /*deleteWhenDone=*/true);
     task.release();
 }
 

@@ -10,11 +10,21 @@
 
 namespace NmDatabase {
 
-// The events are prepared by the caller that decided on the work, and are posted when the work is done.
-struct SmArchiveTableWork {
-    CmDatabaseEvent begun, succeeded, failed;
+// What the events name that report the work; see Retention/RetentionEvents.h. Each uses only some of it.
+struct SmRetentionSubject {
+    NmFile::CmDirectory bank;
+    std::string storageId;
     std::string name;
     std::string archiveSource;  // The live table, or empty if there is none.
+    NmTimeStamp::CmTimeSpan maxAge{};
+    std::uint64_t bytes = 0;          // The limit of size or of free space that was reached.
+    const char* spaceLimitName = "";  // "delete" or "archive"
+    const char* reason = "";          // A further sentence, after a blank.
+};
+
+// A limit can queue all archives of a bank at once, so this is small, and the events are made when they are posted.
+struct SmArchiveTableWork : SmRetentionSubject {
+    SmEventId begun{};  // The event that says why the work is done.
     // The SmBankSettings::revision whose limits demand the work. After a change, the next disk check decides anew.
     std::optional<std::uint64_t> bankRevision{};
 };

@@ -101,7 +101,7 @@ TEST(DeleteThreadPool, ADiskThatDoesNotAnswerHoldsUpNoOther) {
     for (const char* const name : {"/a/stuck", "/a/next", "/b/other"}) {
         SmArchiveTableDeletion request;
         request.name = name;
-        request.begun = {SmEventId::DeletingForTimeLimit, SmSeverity::Info, "", CmDirectory(std::string(name, 2))};
+        request.bank = CmDirectory(std::string(name, 2));
         pool.AddDeleteTask(request);
     }
     EXPECT_THAT(database.Take(2), UnorderedElementsAre("/a/stuck", "/b/other"));

@@ -5,6 +5,7 @@
 #include "Database/Engine/Archiving/CopyRoom.h"
 #include "Database/Engine/Archiving/ThinningCopy.h"
 #include "Database/Recovery/RepairNames.h"
+#include "Database/Retention/RetentionEvents.h"
 #include "Primitives/Common/Fips.h"
 
 namespace NmDatabase {
@@ -43,7 +44,7 @@ void CmTableArchiver::ArchiveTable(ImArchiveProgressCallback& progress, const Sm
     if (table && IsOutdated(*table, request)) return;
     bool checkBanksOnFailure = true;
     try {
-        mContext.events.PostEvent(request.begun);
+        mContext.events.PostEvent(DescribeBegin(request));
         progress.OnBegin();
         // Otherwise the next attempt would make another copy of it.
         if (table) CmTableLifeCycle::CheckDeletable(*table);
@@ -55,10 +56,10 @@ void CmTableArchiver::ArchiveTable(ImArchiveProgressCallback& progress, const Sm
     } catch (const CmError& error) {
         // `scope` has released the table names by now. Removing an unavailable bank waits for the names of its tables.
         if (checkBanksOnFailure) mBanks.CheckBankAvailability();
-        return PostFailure(request.failed, error);
+        return mContext.events.PostEvent(DescribeFailure(request, error));
     }
     progress.OnEnd();
-    mContext.events.PostEvent(request.succeeded);
+    mContext.events.PostEvent(DescribeSuccess(request));
 }
 
 void CmTableArchiver::DeleteArchiveTable(const SmArchiveTableDeletion& request) {
@@ -67,19 +68,12 @@ void CmTableArchiver::DeleteArchiveTable(const SmArchiveTableDeletion& request) 
         mContext.WaitAndReserve(scope, request.name);
         const CmTablePtr table = mContext.tables.FindExistingTable(request.name);
         if (table->IsLocked() || IsOutdated(*table, request)) return;
-        mContext.events.PostEvent(request.begun);
+        mContext.events.PostEvent(DescribeBegin(request));
         if (!mLifeCycle.DeleteTableUnlessLocked(request.name)) ThrowLockedMeanwhile(request.name);
     } catch (const CmError& error) {
-        return PostFailure(request.failed, error);
+        return mContext.events.PostEvent(DescribeFailure(request, error));
     }
-    mContext.events.PostEvent(request.succeeded);
-}
-
-void CmTableArchiver::PostFailure(const CmDatabaseEvent& failed, const CmError& error) {
-    mContext.events.PostEvent({failed.GetId(), failed.GetSeverity(),
-                               failed.GetMessage() + "\n\n" + error.GetDescription(), failed.GetBankDirectory(),
-                               failed.GetBankText(), failed.GetTableName(), failed.GetTableText(),
-                               failed.GetSubjectText()});
+    mContext.events.PostEvent(DescribeSuccess(request));
 }
 
 CmTableArchiver::SmArchivePreparation CmTableArchiver::PrepareToArchive(const SmArchiveRequest& request,

@@ -56,7 +56,6 @@ private:
                             ImArchiveProgressCallback& progress);
     void RegisterArchive(const SmArchivePreparation& preparation, const std::string& archiveName, SmCopy copy);
     void RemoveSource(const SmArchivePreparation& preparation);
-    void PostFailure(const CmDatabaseEvent& failed, const NmError::CmError& error);
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;
