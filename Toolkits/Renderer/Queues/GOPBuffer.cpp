@@ -4,23 +4,44 @@
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/GenericVideo/SequentialVideoDecoder.h"
+#include "MediaProcessing/StreamAnalyzer/CodecTable.h"
 #include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
+#include "MediaProcessing/VideoCodecH264/VideoParserH264.h"
+#include "MediaProcessing/VideoCodecH265/VideoParserH265.h"
+#include "Primitives/BitStream/StartCode.h"
 #include "Toolkits/Framework/Data/VideoBlocks.h"
 #include "Toolkits/Renderer/Queues/DxSurfaceTransformer.h"
 
 namespace NmToolkit {
 namespace {
 
+using namespace NmBitStream;
 using namespace NmMediaProcessing;
 using NmThread::CmScopedCriticalSectionLock;
 
 constexpr std::size_t MostPacketsInGroup = 10'000;
 constexpr std::uint64_t MostBytesInGroup = 64 << 20;
-// No decoder holds back more, so later packets have no picture that is shown before the key frame.
-constexpr std::size_t MostLeadingPictures = 16;
 
 SmParameterSets ReadSetsOf(const CmRawVideoByteDataAccess& packet) {
     return ReadParameterSets(packet.codec, {packet.payload, packet.payloadLength});
+}
+
+// Returns whether no later picture refers to one from before the key frame. The leading pictures of an open group do,
+// and if a camera refreshes its pictures part by part, all of them do until that is complete.
+bool BeginsAnew(const CmRawVideoByteDataAccess& keyFrame) {
+    const std::uint32_t family = GetCodecFamily(keyFrame.codec);
+    if (family == SmVideoCodec::MPEG4 || family == SmVideoCodec::MPEG2) return false;
+    if (family != SmVideoCodec::H264 && family != SmVideoCodec::H265) return true;
+    const std::span payload(keyFrame.payload, keyFrame.payloadLength);
+    const auto findUnit = [&](std::uint64_t from) { return FindStartCode(payload, from, SmStartCode::Prefix); };
+    for (std::uint64_t at = findUnit(0); at + StartCodeLength < payload.size(); at = findUnit(at + StartCodeLength)) {
+        const std::uint8_t header = payload[at + StartCodeLength];
+        if (const std::uint32_t type = header & 0x1F; family == SmVideoCodec::H264 && type <= SmH264UnitType::IdrSlice)
+            return type == SmH264UnitType::IdrSlice;
+        if (const std::uint32_t type = header >> 1 & 0x3F; family == SmVideoCodec::H265 && type < SmH265UnitType::VPS)
+            return type == SmH265UnitType::IdrWithLeadingPictures || type == SmH265UnitType::IdrWithoutLeadingPictures;
+    }
+    return false;
 }
 
 // Chooses by the packet, because with B pictures a picture's time depends on the packets that follow. The time only
@@ -102,12 +123,12 @@ std::optional<SmCodedPicture> CmGOPBuffer::Add(std::shared_ptr<const SmItemNotes
         if (SmParameterSets sets = ReadSetsOf(header); sets.areComplete && !sets.content.empty())
             mParameterSets = std::move(sets.content);
         mBefore = std::exchange(mGroup, std::make_shared<CmGOP>(mParameterSets));
+        if (BeginsAnew(header)) mBefore.reset();
     }
     if (!mGroup) return std::nullopt;
     const std::optional<std::size_t> index = mGroup->Add(std::move(packet));
     if (!index) return SmCodedPicture();
-    if (*index > MostLeadingPictures) mBefore.reset();
-    return SmCodedPicture{.group = mGroup, .before = *index > 0 ? mBefore : nullptr, .index = *index};
+    return SmCodedPicture{.group = mGroup, .before = mBefore, .index = *index};
 }
 
 }  // namespace NmToolkit

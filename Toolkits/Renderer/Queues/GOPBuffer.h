@@ -53,8 +53,8 @@ struct SmCodedPicture {
     NmMediaProcessing::DxSurfacePtr DecodeSnapshot(const SmImageRenderingParameters& parameters) const;
 
     std::shared_ptr<const CmGOP> group = {};  // Null if the packets are not available.
-    // The group before, if the picture may refer to it: the pictures behind an open group's key frame can be shown
-    // before that.
+    // The group before, if the picture may refer to it: its own group is open, or begins with the refresh of only a
+    // part of the picture.
     std::shared_ptr<const CmGOP> before = {};
     std::size_t index = 0;
     std::int64_t time = 0;

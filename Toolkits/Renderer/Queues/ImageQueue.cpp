@@ -86,6 +86,11 @@ SmCodedPicture CmImageQueue::GetShownPicture() {
     return mShown.coded;
 }
 
+void CmImageQueue::SetShownPicture(SmCodedPicture picture) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mShown.coded = std::move(picture);
+}
+
 bool CmImageQueue::UpdateRenderingParameters(const SmImageRenderingParameters& parameters) {
     if (parameters == mParameters) return false;
     const SmImageRenderingParameters previous = std::exchange(mParameters, parameters);

@@ -66,6 +66,8 @@ public:
     [[nodiscard]] bool GetNextImage(CmImageDetails& image);
     // The result has no group while a blank is shown.
     SmCodedPicture GetShownPicture();
+    // For a queue that replaces another one: the picture of that stays on the screen until this queue has its first.
+    void SetShownPicture(SmCodedPicture picture);
 
     // How many milliseconds of video the host wants to buffer.
     std::int64_t GetLatency() const;

@@ -20,6 +20,7 @@ CmImageQueuePause::CmImageQueuePause(std::shared_ptr<CmVideoDataProvider> provid
 bool CmImageQueuePause::TakeNextImage(CmImageDetails& image) {
     if (!mImages.empty()) {
         image = std::move(mImages.front().details);
+        MarkAsShown({{}, std::move(mImages.front().coded)});
         mImages.clear();
         return true;
     }
@@ -182,7 +183,6 @@ void CmImageQueuePause::Put(SmQueuedImage image) {
 
     FreeUsedImages();
     const CmScopedCriticalSectionLock lock(mLock);
-    MarkAsShown({{}, image.coded});
     mOwesPlaceholder = false;
     mImages.clear();
     mImages.push_back(std::move(image));

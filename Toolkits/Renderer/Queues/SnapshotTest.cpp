@@ -74,23 +74,26 @@ TEST_P(CmSnapshot, OfAPausedTileShowsItsPicture) {
         queue.MoveTo(TimeOfPicture(number));
         EXPECT_EQ(ExpectShownPicture(queue), number);
     }
+    queue.MoveTo(TimeOfPicture(5));  // The host does not have it yet.
+    EXPECT_EQ(ReadSurface(queue.GetShownPicture().DecodeSnapshot({})).GetNumber(), 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(
     , CmSnapshot,
-    testing::Values(SmStreamCase{"H264WithSetsOnce", SmVideoCodec::H264, 0, {}, true},
-                    SmStreamCase{"H265WithSetsOnce", SmVideoCodec::H265, 0, {}, true},
-                    SmStreamCase{"MPEG4WithSetsOnce", SmVideoCodec::MPEG4, 0, {}, true},
-                    SmStreamCase{"H264WithOpenGroups",
-                                 SmVideoCodec::H264,
-                                 3,
-                                 {"-x264-params", "open-gop=1:scenecut=0:b-adapt=0:b-pyramid=normal"}},
-                    SmStreamCase{
-                        "H265WithOpenGroups",
-                        SmVideoCodec::H265,
-                        3,
-                        {"-x265-params", "log-level=none:pools=none:scenecut=0:open-gop=1:repeat-headers=1:b-adapt=0"}},
-                    SmStreamCase{"MPEG4WithBPictures", SmVideoCodec::MPEG4, 2}),
+    testing::Values(
+        SmStreamCase{"H264WithSetsOnce", SmVideoCodec::H264, 0, {}, true},
+        SmStreamCase{"H265WithSetsOnce", SmVideoCodec::H265, 0, {}, true},
+        SmStreamCase{"MPEG4WithSetsOnce", SmVideoCodec::MPEG4, 0, {}, true},
+        SmStreamCase{"H264WithOpenGroups",
+                     SmVideoCodec::H264,
+                     3,
+                     {"-x264-params", "open-gop=1:scenecut=0:b-adapt=0:b-pyramid=normal"}},
+        SmStreamCase{"H264RefreshedPartByPart", SmVideoCodec::H264, 0, {"-x264-params", "intra-refresh=1:scenecut=0"}},
+        SmStreamCase{"H265WithOpenGroups",
+                     SmVideoCodec::H265,
+                     3,
+                     {"-x265-params", "log-level=none:pools=none:scenecut=0:open-gop=1:repeat-headers=1:b-adapt=0"}},
+        SmStreamCase{"MPEG4WithBPictures", SmVideoCodec::MPEG4, 2}),
     [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace

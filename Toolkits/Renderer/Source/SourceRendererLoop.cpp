@@ -274,7 +274,9 @@ void CmSourceRenderer::SetMode(std::shared_ptr<CmSourceRendererMode> mode) {
     if (mMode && !mode) mResumePosition = GetRecordedPosition();
     {
         const CmScopedCriticalSectionLock lock(mLock);
-        mQueue = mode ? &mode->GetQueue() : nullptr;
+        CmImageQueue* const queue = mode ? &mode->GetQueue() : nullptr;
+        if (queue != nullptr && mQueue != nullptr) queue->SetShownPicture(mQueue->GetShownPicture());
+        mQueue = queue;
     }
     mMode = std::move(mode);
 }

@@ -91,6 +91,17 @@ TEST_F(CmRenderer, GoesFromLiveToPauseToPlaybackAndBack) {
     EXPECT_EQ(ShowLive(id, 2, 10).states, "12");
 }
 
+TEST_F(CmRenderer, ASnapshotShowsTheLastModesPictureForAsLongAsTheTileDoes) {
+    const int id = mHost.Connect(mCamera.GetDescription());
+    mHost->MoveTo(id, TimeOfPicture(2));
+    mHost.AwaitPicture(id, TimeOfPicture(2));
+    const int moves = mCamera.CountCalls(SmCall::Move);
+    mCamera.Hang(SmCall::Move);
+    mHost->DoPlayback(id, TimeOfPicture(22), 1);
+    mCamera.AwaitCalls(SmCall::Move, moves + 1);
+    EXPECT_EQ(mHost.GetCurrentImage(id).GetNumber(), 2);
+}
+
 TEST_F(CmRenderer, ConnectsOnlyWithAWindowAndTellsWhatTheSourceLacks) {
     CmSourceScript liveOnly(SmSourceKind::Live);
     const int id = mHost.Connect(liveOnly.GetDescription(), CmTestHost::MakeParameters(0, 0));
