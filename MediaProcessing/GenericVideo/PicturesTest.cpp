@@ -51,6 +51,13 @@ SmVideoClipOptions Jpeg(const char* format, int width = 176, int height = 144) {
             .arguments = {"-pix_fmt", format}};
 }
 
+// Encoders can leave rows below the picture, which are not shown, at 0 in all planes.
+SmVideoClipOptions EmptyBelow(std::uint32_t codec, const std::string& headerFilter) {
+    return {.codec = codec,
+            .filters = "geq=lum='lum(X,Y)*lt(Y,136)':cb='cb(X,Y)*lt(Y,68)':cr='cr(X,Y)*lt(Y,68)'",
+            .arguments = {"-bsf:v", headerFilter + "=crop_bottom=8"}};
+}
+
 INSTANTIATE_TEST_SUITE_P(
     , CmPictures,
     testing::Values(SmClipCase{"H264Baseline", {.arguments = {"-profile:v", "baseline"}}},
@@ -59,6 +66,8 @@ INSTANTIATE_TEST_SUITE_P(
                     SmClipCase{"H264Slices", {.arguments = {"-slices", "4"}}},
                     SmClipCase{"H264Interlaced", {.bPictures = 1, .arguments = {"-flags", "+ildct+ilme"}}},
                     SmClipCase{"H264Cropped", {.width = 170, .height = 130, .arguments = {"-x264-params", "cqm=jvt"}}},
+                    SmClipCase{"H264EmptyBelow", EmptyBelow(Codec::H264, "h264_metadata")},
+                    SmClipCase{"H265EmptyBelow", EmptyBelow(Codec::H265, "hevc_metadata")},
                     SmClipCase{"H264Chroma444", {.arguments = {"-pix_fmt", "yuv444p"}}, "yuv444p"},
                     SmClipCase{
                         "H265Chroma444", {.codec = Codec::H265, .arguments = {"-pix_fmt", "yuv444p"}}, "yuv444p"},

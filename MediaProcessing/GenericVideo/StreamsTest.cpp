@@ -40,6 +40,7 @@ struct SmStreamCase {
     const char* name;
     std::uint32_t codec;
     int bPictures;
+    const char* pixelFormat = "yuv420p";
 };
 void PrintTo(const SmStreamCase& c, std::ostream* out) { *out << c.name; }
 
@@ -57,7 +58,8 @@ protected:
                                   .height = height,
                                   .pictures = Length,
                                   .groupLength = Group,
-                                  .bPictures = GetParam().bPictures});
+                                  .bPictures = GetParam().bPictures,
+                                  .arguments = {"-pix_fmt", GetParam().pixelFormat}});
         return StampInCodingOrder(clip, GetParam().codec, TimeOfPicture(firstPicture));
     }
     void SetUp() override { testing::internal::CaptureStderr(); }
@@ -237,6 +239,7 @@ TEST_P(CmStream, PicturesKeepWhatTheirOwnPacketSaid) {
 INSTANTIATE_TEST_SUITE_P(, CmStream,
                          testing::Values(SmStreamCase{"H264", Codec::H264, 0}, SmStreamCase{"H264B", Codec::H264, 2},
                                          SmStreamCase{"H265", Codec::H265, 0}, SmStreamCase{"H265B", Codec::H265, 2},
+                                         SmStreamCase{"H265Gray", Codec::H265, 0, "gray"},
                                          SmStreamCase{"MPEG4", Codec::MPEG4, 0}, SmStreamCase{"H263", Codec::H263, 0}),
                          NameOfCase);
 

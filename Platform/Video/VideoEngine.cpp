@@ -5,15 +5,15 @@
 // libavcodec does not say that a packet gave no picture, and with reordering the absence of output proves nothing. The
 // engine therefore watches the allocation of frames: a packet for which no frame is allocated is lost.
 //
-// It does not say either which parts of a picture have never arrived. Each frame is therefore painted in a colour that
-// no camera sends before it is decoded, and Complete looks where that colour is left. It runs before libavcodec gets
-// the next packet, so the engine may write into any frame to which later pictures can refer. With frame threads it may
-// not.
+// It does not say either which parts of a picture have never arrived. Each block of a frame is therefore marked before
+// it is decoded, and Complete looks for the marks that are left. It runs before libavcodec gets the next packet, so the
+// engine may write into any frame to which later pictures can refer. With frame threads it may not.
 #include "Platform/Video/VideoEngine.h"
 
 #include <algorithm>
 #include <atomic>
 #include <climits>
+#include <cstring>
 #include <deque>
 #include <limits>
 #include <new>
@@ -214,44 +214,45 @@ void Erase(const AVFrame& frame, const SmHiddenCells& hidden) {
         HasTenBits(frame.format) ? ContinueRows<std::uint16_t>(frame, area) : ContinueRows<std::uint8_t>(frame, area);
 }
 
-// No camera sends this colour.
-void PaintAsMissing(const AVFrame& frame) {
-    for (int plane = 1; plane < 3 && frame.data[plane] != nullptr; ++plane)
-        NmPixels::Fill(Cut(frame, plane, GetWhole(frame)), 0);
-}
-
 // Every codec decodes at least whole blocks of this size.
 constexpr int BlockSize = 16;
+// Each block has this mark twice until it is decoded. It is too long to occur in a picture.
+constexpr std::uint64_t MissingMark = 0x9B3A'D10F'E672'4C85;
 
-// Returns the blocks that still have the colour of PaintAsMissing. Monochrome pictures have no colour, so nothing is
-// found in them.
+// Passes each block to the function with the places of its marks. They are in rows of different fields, and so far from
+// the blocks above, below and to the right that filters for those do not change them.
+template <class Function>
+void VisitBlocks(const AVFrame& frame, const SmArea& area, Function function) {
+    const int blockBytes = HasTenBits(frame.format) ? 2 * BlockSize : BlockSize;
+    for (int top = area.top; top < area.bottom; top += BlockSize) {
+        const int bottom = std::min(top + BlockSize, frame.height), middle = (top + bottom) / 2;
+        std::uint8_t* lower = Cut(frame, 0, {area.left, middle, area.right, bottom}).data;
+        const std::ptrdiff_t toUpper = middle > top ? -frame.linesize[0] : 0;
+        for (int left = area.left; left < area.right; left += BlockSize, lower += blockBytes)
+            function(SmArea{left, top, std::min(left + BlockSize, frame.width), bottom}, lower + toUpper, lower);
+    }
+}
+
+void MarkAsMissing(const AVFrame& frame) {
+    VisitBlocks(frame, GetWhole(frame), [](const SmArea&, std::uint8_t* upper, std::uint8_t* lower) {
+        std::memcpy(upper, &MissingMark, sizeof MissingMark);
+        std::memcpy(lower, &MissingMark, sizeof MissingMark);
+    });
+}
+
+// Returns the blocks that still have a mark.
 std::vector<SmArea> FindMissing(const AVFrame& frame, const SmArea& searched) {
     std::vector<SmArea> missing;
-    if (frame.data[1] == nullptr) return missing;
-    int across = 0, down = 0;
-    av_pix_fmt_get_chroma_sub_sample(static_cast<AVPixelFormat>(frame.format), &across, &down);
-    const int sampleSize = HasTenBits(frame.format) ? 2 : 1;
-    const auto isMissing = [&](int x, int y) {
-        const auto isZero = [&](int plane) {
-            const std::uint8_t* const sample = frame.data[plane] + std::ptrdiff_t{y >> down} * frame.linesize[plane] +
-                                               std::ptrdiff_t{x >> across} * sampleSize;
-            return (sample[0] | sample[sampleSize - 1]) == 0;
-        };
-        return isZero(1) && isZero(2);
-    };
     std::size_t blocks = 0, upperRows = 0, lowerRows = 0;
-    for (int top = searched.top; top < searched.bottom; top += BlockSize) {
-        for (int left = searched.left; left < searched.right; left += BlockSize, ++blocks) {
-            const SmArea block{left, top, std::min(left + BlockSize, frame.width),
-                               std::min(top + BlockSize, frame.height)};
-            const int x = (left + block.right) / 2, y = (top + block.bottom) / 2;
-            const bool lacksUpper = isMissing(x, std::max(y - 1, top)), lacksLower = isMissing(x, y);
-            upperRows += lacksUpper;
-            lowerRows += lacksLower;
-            if (lacksUpper || lacksLower) missing.push_back(block);
-        }
-    }
-    // The two rows belong to different fields. A frame can have only one, of which libavcodec makes the other.
+    VisitBlocks(frame, searched, [&](const SmArea& block, const std::uint8_t* upper, const std::uint8_t* lower) {
+        const bool lacksUpper = std::memcmp(upper, &MissingMark, sizeof MissingMark) == 0;
+        const bool lacksLower = std::memcmp(lower, &MissingMark, sizeof MissingMark) == 0;
+        ++blocks;
+        upperRows += lacksUpper;
+        lowerRows += lacksLower;
+        if (lacksUpper || lacksLower) missing.push_back(block);
+    });
+    // A frame can have only one field, of which libavcodec makes the other.
     if (upperRows + lowerRows == blocks && (upperRows == 0 || lowerRows == 0)) missing.clear();
     return missing;
 }
@@ -471,14 +472,17 @@ bool CmLibavEngine::Hold(AVFrame& frame, bool isFirst) {
         av_frame_unref(&frame);
         return false;
     }
-    if (isFirst || mCodec != SmCodec::H265) {
-        PaintAsMissing(frame);
-        mDecoding = held.get();
-    }
     // A picture also gets a frame for each reference that is missing. In H.265 they come after its own, and in H.264
     // before it.
+    if (mDecoding != nullptr && mCodec == SmCodec::H264) {
+        StartErasing();
+        Replace(*mDecoding, GetWhole(*mDecoding), mLatest.get());
+    }
+    if (isFirst || mCodec != SmCodec::H265) {
+        MarkAsMissing(frame);
+        mDecoding = held.get();
+    }
     if (!isFirst && mCodec == SmCodec::H265) mMissingReferences.push_back(held.get());
-    if (!isFirst && mCodec == SmCodec::H264) StartErasing();
     mHeld.push_back({std::move(held), mHidden});
     return true;
 }
@@ -506,7 +510,7 @@ int CmLibavEngine::DecodeSliceRows(AVCodecContext* context, int (*work)(AVCodecC
 void CmLibavEngine::BeginSlice() {
     PaintMissingReferences();
     // If the picture already has its last block, an earlier slice had no end.
-    if (mDecoding == nullptr || mDecoding->data[1] == nullptr) return;
+    if (mDecoding == nullptr) return;
     const SmArea lastBlock{(mDecoding->width - 1) / BlockSize * BlockSize,
                            (mDecoding->height - 1) / BlockSize * BlockSize, mDecoding->width, mDecoding->height};
     mHasInvalidSlice = mHasInvalidSlice || FindMissing(*mDecoding, lastBlock).empty();
