@@ -273,6 +273,26 @@ TEST(Streams, ParameterSetsMayComeInAPacketOfTheirOwn) {
     }
 }
 
+// Cameras with a constant bit rate fill small pictures up. That must not look like a picture of another size, whose
+// parameter sets were lost.
+TEST(Streams, FillerDataChangesNoPicture) {
+    const std::pair<std::uint32_t, Bytes> fillers[] = {
+        {Codec::H264, {0, 0, 1, 0x0C}}, {Codec::H265, {0, 0, 1, 0x4C, 1}}, {Codec::MPEG4, {0, 0, 1, 0xC3}}};
+    for (const auto& [codec, filler] : fillers) {
+        const CmClip clip = NmTesting::KeepFirstParameterSets(MakeVideoClip({.codec = codec, .pictures = 10}));
+        CmClip filled;
+        std::int64_t keyTime = 0;
+        for (const auto& packet : clip) {
+            if (packet.keyFrame) keyTime = packet.time;
+            const Bytes payload(packet.GetPayload().begin(), packet.GetPayload().end());
+            filled.push_back(NmTesting::MakeVideoPacket(codec, payload + filler + Bytes(2 * payload.size(), 0xFF),
+                                                        packet.time, keyTime));
+        }
+        SCOPED_TRACE(codec);
+        ExpectSamePictures(DecodeAll(filled), DecodeAll(clip));
+    }
+}
+
 // An encrypted stream looks like this. A player that waited for more data would keep showing an old picture.
 // Returns the payload of a small picture with an H.264 sequence set that has no VUI parameters (7.3.2.1.1).
 Bytes RemoveVui(std::span<const std::uint8_t> payload) {

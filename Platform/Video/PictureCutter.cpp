@@ -42,6 +42,7 @@ public:
     bool WereTooMany() const { return mEnd != mBytes.size(); }  // After Next has returned false.
     Bytes GetBytes() const { return mBytes; }
     std::size_t GetStart() const { return mStart; }
+    std::size_t GetEnd() const { return mEnd; }
     Bytes GetContent() const { return mBytes.subspan(mStart + StartCodeLength, mEnd - mStart - StartCodeLength); }
 
 private:
@@ -205,6 +206,7 @@ SmCodedPicture CutMpeg4(Bytes bytes) {
         }
         if (code == Plane && content.size() > 1) {
             BeginPicture(picture, units.GetStart());
+            picture.dataEnd = units.GetEnd();
             picture.key = content[1] >> 6 == IntraPlane;
             picture.leading = content[1] >> 6 == BidirectionalPlane;
         } else if (code >= FirstLayer && code <= LastLayer) {
@@ -346,7 +348,9 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
             picture.damaged = picture.damaged || damagedSet;
             picture.hasParameters = true;
         }
-        picture.hasZeros = picture.hasZeros || (slice && HasThreeZeros(payload));
+        if (!slice) continue;
+        picture.hasZeros = picture.hasZeros || HasThreeZeros(payload);
+        picture.dataEnd = units.GetEnd();
     }
     picture.damaged = picture.damaged || EndsBeforeAllUnits(picture, units);
     return picture;
@@ -473,7 +477,9 @@ SmCodedPicture CmPictureCutter::CutH265(Bytes bytes) {
             picture.damaged = picture.damaged || damagedSet;
             picture.hasParameters = true;
         }
-        picture.hasZeros = picture.hasZeros || (slice && HasThreeZeros(payload));
+        if (!slice) continue;
+        picture.hasZeros = picture.hasZeros || HasThreeZeros(payload);
+        picture.dataEnd = units.GetEnd();
     }
     picture.damaged = picture.damaged || EndsBeforeAllUnits(picture, units);
     return picture;

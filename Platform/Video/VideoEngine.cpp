@@ -540,8 +540,12 @@ void CmLibavEngine::StartErasing() {
 bool CmLibavEngine::NeedsOtherHeaders(const SmCodedPicture& coded, Bytes bytes) const {
     const bool hasSizeInPicture = mCodec == SmCodec::H263 || mCodec == SmCodec::MxPEG || coded.shortHeader;
     if (hasSizeInPicture || coded.hasParameters || mHasOwnHeaders) return false;
+    constexpr std::uint8_t largestFillerByte = 3;  // H.264 and H.265 fill slices up with 00 00 03.
+    Bytes data = bytes.first(coded.dataEnd);
+    while (data.size() > coded.headerSize && data.back() <= largestFillerByte) data = data.first(data.size() - 1);
     std::vector<std::uint8_t> half = mParameterSets;
-    half.insert(half.end(), bytes.begin(), bytes.begin() + std::ssize(bytes) / 2);
+    data = data.first((coded.headerSize + data.size()) / 2);
+    half.insert(half.end(), data.begin(), data.end());
     CmLibavEngine probe(mCodec, {});
     SmUnit unit{half, {.key = true}};
     SmPicture picture;
