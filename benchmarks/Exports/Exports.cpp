@@ -1,8 +1,11 @@
 // Compares whole exports of 1080p video, from a source in memory through the real chain, with calling the underlying
-// libraries directly. The exporter's time includes creating its sources and probing them.
+// libraries directly. Both sides wait until the disk has their files. The exporter's time includes creating its sources
+// and probing them.
 #include <Ostrakit/Ostrakit.h>
 #include <Ostrakit/PropertyKeys.h>
+#include <fcntl.h>
 #include <turbojpeg.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -13,6 +16,7 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
+#include "Primitives/File/FileHelpersOS.h"
 #include "Testing/IdleSource.h"
 #include "Testing/Require.h"
 #include "Testing/TemporaryFolder.h"
@@ -104,9 +108,14 @@ CmClip RecordVideo(std::uint32_t codec, int groupLength, int pictures, const std
     return clip;
 }
 
+void Sync(const std::string& path, int (*sync)(int) = ::fsync) {
+    const NmFile::CmFileHandle file(::open(path.c_str(), O_RDONLY));
+    Require(sync(file.Get()) == 0);
+}
+
 class CmLibavMuxer {
 public:
-    CmLibavMuxer(const std::string& path, AVCodecID video, CmByteSpan videoHeaders, bool hasAudio) {
+    CmLibavMuxer(const std::string& path, AVCodecID video, CmByteSpan videoHeaders, bool hasAudio) : mPath(path) {
         Require(avformat_alloc_output_context2(&mContext, nullptr, "matroska", path.c_str()) >= 0);
         AVCodecParameters* stream = AddStream(AVMEDIA_TYPE_VIDEO, video, videoHeaders);
         stream->width = Width;
@@ -124,6 +133,8 @@ public:
         Require(av_write_trailer(mContext) == 0 && avio_closep(&mContext->pb) == 0);
         avformat_free_context(mContext);
         av_packet_free(&mPacket);
+        Sync(mPath);
+        Sync(std::filesystem::path(mPath).parent_path());
     }
 
     void Write(int stream, CmByteSpan bytes, std::int64_t time, bool keyFrame) {
@@ -146,6 +157,7 @@ private:
         return stream;
     }
 
+    const std::string mPath;
     AVFormatContext* mContext = nullptr;
     AVPacket* mPacket = av_packet_alloc();
 };
@@ -251,6 +263,7 @@ void MeasureStillImages(const CmClip& clip) {
             std::ofstream(folder / std::to_string(time))
                 .write(reinterpret_cast<const char*>(jpeg.data()), std::ssize(jpeg));
         });
+        Sync(folder.GetPath(), ::syncfs);
     };
     NmMeasure::Compare("H.264 to JPEG files", static_cast<double>(clip.size()), ours, "libavcodec and libjpeg-turbo",
                        peer, Rounds);
