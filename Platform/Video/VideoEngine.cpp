@@ -5,48 +5,27 @@
 // libavcodec does not say that a packet gave no picture, and with reordering the absence of output proves nothing. The
 // engine therefore watches the allocation of frames: a packet for which no frame is allocated is lost.
 //
-// It does not say either which parts of a picture have never arrived. Each block of a frame is therefore marked before
-// it is decoded, and Complete looks for the marks that are left. It runs before libavcodec gets the next packet, so the
-// engine may write into any frame to which later pictures can refer. With frame threads it may not.
+// CmPictureLosses completes each picture before libavcodec gets the next packet. With frame threads that is impossible.
 #include "Platform/Video/VideoEngine.h"
 
 #include <algorithm>
 #include <atomic>
 #include <climits>
-#include <cstring>
 #include <deque>
-#include <limits>
 #include <new>
 #include <optional>
 #include <utility>
 
+#include "Platform/Video/LibavFrames.h"
+#include "Platform/Video/PictureLosses.h"
 #include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/Signals.h"
-
-extern "C" {
-#include <libavcodec/avcodec.h>
-#include <libavutil/pixdesc.h>
-}
 
 namespace NmPlatform {
 namespace {
 
 using Bytes = std::span<const std::uint8_t>;
 using Id = CmPictureTimes::Id;
-
-struct SmFree {
-    void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
-    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
-    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
-};
-template <class T>
-using Owned = std::unique_ptr<T, SmFree>;
-
-template <class T>
-Owned<T> Own(T* allocated) {
-    if (allocated == nullptr) throw std::bad_alloc();
-    return Owned<T>(allocated);
-}
 
 AVCodecID ToCodecId(SmCodec codec) {
     switch (codec) {
@@ -62,199 +41,6 @@ AVCodecID ToCodecId(SmCodec codec) {
             return AV_CODEC_ID_MXPEG;
     }
     return AV_CODEC_ID_NONE;
-}
-
-std::optional<SmChroma> ToChroma(int format) {
-    switch (format) {
-        case AV_PIX_FMT_GRAY8:
-        case AV_PIX_FMT_GRAY10:
-            return SmChroma::Gray;
-        case AV_PIX_FMT_YUV420P:
-        case AV_PIX_FMT_YUVJ420P:
-        case AV_PIX_FMT_YUV420P10:
-            return SmChroma::Planar420;
-        case AV_PIX_FMT_YUV422P:
-        case AV_PIX_FMT_YUVJ422P:
-        case AV_PIX_FMT_YUV422P10:
-            return SmChroma::Planar422;
-        case AV_PIX_FMT_YUV444P:
-        case AV_PIX_FMT_YUVJ444P:
-        case AV_PIX_FMT_YUV444P10:
-            return SmChroma::Planar444;
-        default:
-            return std::nullopt;
-    }
-}
-
-bool HasTenBits(int format) {
-    return format == AV_PIX_FMT_GRAY10 || format == AV_PIX_FMT_YUV420P10 || format == AV_PIX_FMT_YUV422P10 ||
-           format == AV_PIX_FMT_YUV444P10;
-}
-
-SmPicture Describe(const AVFrame& frame, SmChroma chroma, const SmUnitLabel& label) {
-    SmPicture picture;
-    picture.chroma = chroma;
-    const auto width = static_cast<std::uint32_t>(frame.width), height = static_cast<std::uint32_t>(frame.height);
-    picture.planes.y = {frame.data[0], frame.linesize[0], width, height};
-    if (chroma != SmChroma::Gray) {
-        const std::uint32_t chromaWidth = chroma == SmChroma::Planar444 ? width : (width + 1) / 2;
-        const std::uint32_t chromaHeight = chroma == SmChroma::Planar420 ? (height + 1) / 2 : height;
-        picture.planes.cb = {frame.data[1], frame.linesize[1], chromaWidth, chromaHeight};
-        picture.planes.cr = {frame.data[2], frame.linesize[2], chromaWidth, chromaHeight};
-    }
-    if (frame.sample_aspect_ratio.num > 0 && frame.sample_aspect_ratio.den > 0) {
-        picture.aspectWidth = static_cast<std::uint32_t>(frame.sample_aspect_ratio.num);
-        picture.aspectHeight = static_cast<std::uint32_t>(frame.sample_aspect_ratio.den);
-    }
-    if (frame.interlaced_frame != 0)
-        picture.fieldOrder = frame.top_field_first != 0 ? SmFieldOrder::TopFirst : SmFieldOrder::BottomFirst;
-    picture.intra = frame.pict_type == AV_PICTURE_TYPE_I;
-    picture.label = label;
-    return picture;
-}
-
-Owned<AVFrame> RoundToEightBits(const AVFrame& frame, SmChroma chroma) {
-    constexpr AVPixelFormat formats[] = {AV_PIX_FMT_GRAY8, AV_PIX_FMT_YUV420P, AV_PIX_FMT_YUV422P, AV_PIX_FMT_YUV444P};
-    Owned<AVFrame> rounded = Own(av_frame_alloc());
-    rounded->format = formats[static_cast<int>(chroma)];
-    rounded->width = frame.width;
-    rounded->height = frame.height;
-    if (av_frame_get_buffer(rounded.get(), 0) < 0 || av_frame_copy_props(rounded.get(), &frame) < 0)
-        throw std::bad_alloc();
-    const NmPixels::SmSourcePlanes planes = Describe(frame, chroma, {}).planes;
-    const NmPixels::SmSource sources[] = {planes.y, planes.cb, planes.cr};
-    for (int plane = 0; plane < 3; ++plane) {
-        for (std::uint32_t y = 0; y < sources[plane].height; ++y) {
-            const auto* const source = reinterpret_cast<const std::uint16_t*>(sources[plane].Row(y));
-            std::uint8_t* const target =
-                rounded->data[plane] + static_cast<std::ptrdiff_t>(y) * rounded->linesize[plane];
-            for (std::uint32_t x = 0; x < sources[plane].width; ++x)
-                target[x] = static_cast<std::uint8_t>(std::min((source[x] + 2) >> 2, 255));
-        }
-    }
-    return rounded;
-}
-
-// A part of a picture, in pixels.
-struct SmArea {
-    int left, top, right, bottom;
-};
-
-SmArea GetWhole(const AVFrame& frame) { return {0, 0, frame.width, frame.height}; }
-
-// Returns that part of a plane. Its width is in bytes.
-NmPixels::SmTarget Cut(const AVFrame& frame, int plane, const SmArea& area) {
-    int across = 0, down = 0;
-    if (plane != 0) av_pix_fmt_get_chroma_sub_sample(static_cast<AVPixelFormat>(frame.format), &across, &down);
-    const int left = area.left >> across, right = (area.right + (1 << across) - 1) >> across;
-    const int top = area.top >> down, bottom = (area.bottom + (1 << down) - 1) >> down;
-    const int sampleSize = HasTenBits(frame.format) ? 2 : 1;
-    return {frame.data[plane] + std::ptrdiff_t{top} * frame.linesize[plane] + std::ptrdiff_t{left} * sampleSize,
-            frame.linesize[plane], static_cast<std::uint32_t>((right - left) * sampleSize),
-            static_cast<std::uint32_t>(bottom - top)};
-}
-
-void PaintBlack(const AVFrame& frame, const SmArea& area) {
-    constexpr std::uint8_t middleOfEightBits = 0x80, highByteOfTenBits = 0x02;
-    const std::uint8_t noColour = HasTenBits(frame.format) ? highByteOfTenBits : middleOfEightBits;
-    for (int plane = 0; plane < 3 && frame.data[plane] != nullptr; ++plane)
-        NmPixels::Fill(Cut(frame, plane, area), plane == 0 ? 0 : noColour);
-}
-
-// Continues the samples to the left and to the right of that part, if there are any, up to its middle.
-template <class Sample>
-void ContinueRows(const AVFrame& frame, const SmArea& area) {
-    for (int plane = 0; plane < 3 && frame.data[plane] != nullptr; ++plane) {
-        const NmPixels::SmTarget part = Cut(frame, plane, area);
-        for (std::uint32_t y = 0; y < part.height; ++y) {
-            auto* const row = reinterpret_cast<Sample*>(part.Row(y));
-            const std::size_t width = part.width / sizeof(Sample);
-            const bool hasLeft = area.left > 0, hasRight = area.right + 1 < frame.width;
-            const std::size_t middle = !hasRight ? width : hasLeft ? width / 2 : 0;
-            if (hasLeft) std::fill_n(row, middle, row[-1]);
-            if (hasRight) std::fill_n(row + middle, width - middle, row[width]);
-        }
-    }
-}
-
-// Takes that part of the other picture. It becomes black if there is none of the same format.
-void Replace(const AVFrame& frame, const SmArea& area, const AVFrame* source) {
-    if (source == nullptr || source->format != frame.format || source->width != frame.width ||
-        source->height != frame.height)
-        return PaintBlack(frame, area);
-    for (int plane = 0; plane < 3 && frame.data[plane] != nullptr; ++plane)
-        NmPixels::Copy(Cut(*source, plane, area), Cut(frame, plane, area));
-}
-
-// Returns what is hidden, and as much around it as filters and the rounding of the mask can touch.
-std::vector<SmArea> FindHidden(const AVFrame& frame, const SmHiddenCells& hidden) {
-    constexpr int margin = 16;
-    std::vector<SmArea> areas;
-    const int columns = hidden.columns, rows = static_cast<int>(hidden.cells.size()) / columns;
-    for (int row = 0; row < rows; ++row) {
-        const auto begin = hidden.cells.begin() + std::ptrdiff_t{row} * columns, end = begin + columns;
-        for (auto first = std::find(begin, end, true); first != end;) {
-            const auto last = std::find(first, end, false);
-            areas.push_back({std::max(static_cast<int>(first - begin) * frame.width / columns - margin, 0),
-                             std::max(row * frame.height / rows - margin, 0),
-                             std::min(static_cast<int>(last - begin) * frame.width / columns + margin, frame.width),
-                             std::min((row + 1) * frame.height / rows + margin, frame.height)});
-            first = std::find(last, end, true);
-        }
-    }
-    return areas;
-}
-
-// Paints over what is hidden. The encoder does not know of it, so what it predicts from there comes out wrong. That
-// shows least if these parts look like what is beside them.
-void Erase(const AVFrame& frame, const SmHiddenCells& hidden) {
-    const std::vector<SmArea> areas = FindHidden(frame, hidden);
-    for (const SmArea& area : areas) PaintBlack(frame, area);  // Afterwards, nothing hidden is beside any of them.
-    for (const SmArea& area : areas)
-        HasTenBits(frame.format) ? ContinueRows<std::uint16_t>(frame, area) : ContinueRows<std::uint8_t>(frame, area);
-}
-
-// Every codec decodes at least whole blocks of this size.
-constexpr int BlockSize = 16;
-// Each block has this mark twice until it is decoded. It is too long to occur in a picture.
-constexpr std::uint64_t MissingMark = 0x9B3A'D10F'E672'4C85;
-
-// Passes each block to the function with the places of its marks. They are in rows of different fields, and so far from
-// the blocks above, below and to the right that filters for those do not change them.
-template <class Function>
-void VisitBlocks(const AVFrame& frame, const SmArea& area, Function function) {
-    const int blockBytes = HasTenBits(frame.format) ? 2 * BlockSize : BlockSize;
-    for (int top = area.top; top < area.bottom; top += BlockSize) {
-        const int bottom = std::min(top + BlockSize, frame.height), middle = (top + bottom) / 2;
-        std::uint8_t* lower = Cut(frame, 0, {area.left, middle, area.right, bottom}).data;
-        const std::ptrdiff_t toUpper = middle > top ? -frame.linesize[0] : 0;
-        for (int left = area.left; left < area.right; left += BlockSize, lower += blockBytes)
-            function(SmArea{left, top, std::min(left + BlockSize, frame.width), bottom}, lower + toUpper, lower);
-    }
-}
-
-void MarkAsMissing(const AVFrame& frame) {
-    VisitBlocks(frame, GetWhole(frame), [](const SmArea&, std::uint8_t* upper, std::uint8_t* lower) {
-        std::memcpy(upper, &MissingMark, sizeof MissingMark);
-        std::memcpy(lower, &MissingMark, sizeof MissingMark);
-    });
-}
-
-// Returns the blocks that still have a mark.
-std::vector<SmArea> FindMissing(const AVFrame& frame, const SmArea& searched) {
-    std::vector<SmArea> missing;
-    std::size_t blocks = 0, upperRows = 0, lowerRows = 0;
-    VisitBlocks(frame, searched, [&](const SmArea& block, const std::uint8_t* upper, const std::uint8_t* lower) {
-        const bool lacksUpper = std::memcmp(upper, &MissingMark, sizeof MissingMark) == 0;
-        const bool lacksLower = std::memcmp(lower, &MissingMark, sizeof MissingMark) == 0;
-        ++blocks;
-        upperRows += lacksUpper;
-        lowerRows += lacksLower;
-        if (lacksUpper || lacksLower) missing.push_back(block);
-    });
-    // A frame can have only one field, of which libavcodec makes the other.
-    if (upperRows + lowerRows == blocks && (upperRows == 0 || lowerRows == 0)) missing.clear();
-    return missing;
 }
 
 // Counts the pixels of a frame for as long as anything refers to its memory. Returns false without memory.
@@ -290,11 +76,11 @@ void AllowCallbacksOnAllThreads([[maybe_unused]] AVCodecContext& context) {
 class CmLibavEngine final : public CmVideoEngine {
 public:
     CmLibavEngine(SmCodec codec, const SmEngineOptions& options)
-        : mCodec(codec), mOptions(options), mCutter(codec), mMayReorder(codec == SmCodec::H264 && !HoldsNothingBack()) {
-        constexpr std::size_t mostFrames = 64;  // H.264 and H.265 hold up to 36.
-        mMissingReferences.reserve(mostFrames);
-        mHeld.reserve(mostFrames);
-    }
+        : mCodec(codec),
+          mOptions(options),
+          mCutter(codec),
+          mLosses(codec, options),
+          mMayReorder(codec == SmCodec::H264 && !HoldsNothingBack()) {}
     // Closing the decoder ends its threads, which use the other members.
     ~CmLibavEngine() override { mContext.reset(); }
 
@@ -316,14 +102,8 @@ private:
         Owned<AVFrame> frame;
         SmPicture picture;
     };
-    struct SmHeld {
-        Owned<AVFrame> frame;
-        CmSharedHiddenCells hidden;
-    };
 
     static int AllocateFrame(AVCodecContext* context, AVFrame* frame, int flags);
-    // Notes a frame that libavcodec gets. Returns false, and releases the frame, without memory.
-    bool Hold(AVFrame& frame, bool isFirst);
     static int DecodeSlice(AVCodecContext* context, int (*work)(AVCodecContext*, void*), void* arguments, int* results,
                            int count, int size);
     static int DecodeSliceRows(AVCodecContext* context, int (*work)(AVCodecContext*, void*, int, int), void* arguments,
@@ -332,12 +112,7 @@ private:
     // Both return NeedMore unless they fail; pictures go to mReady.
     SmDecoded Submit(const SmCodedPicture& coded, SmUnit& unit);
     SmDecoded Send(const SmCodedPicture& coded, const SmUnit& unit);
-    void Complete(const SmCodedPicture& coded, const SmUnit& unit);
-    void StartErasing();
     bool NeedsOtherHeaders(const SmCodedPicture& coded, Bytes bytes) const;
-    void BeginSlice();
-    void EndSlice(std::span<const int> results);
-    void PaintMissingReferences();
     void KeepHeaders(Bytes headers);
     void KeepParameterSets(Bytes headers);
     void AdaptToReordering();
@@ -349,9 +124,6 @@ private:
     void Restart();
     bool UsesFrameThreads() const { return mUsesFrameThreads; }
     bool HoldsNothingBack() const { return mOptions.lowDelay || mOptions.selection == SmPictureSelection::Key; }
-    bool IsInIncompleteGroup(Id id) const {
-        return mIncompleteKey <= id && (mCompleteKey <= mIncompleteKey || id < mCompleteKey);
-    }
 
     // A stream can ask for more reordering than its header announces. No stream within the limits comes near this.
     std::int64_t GetMostPixels() const {
@@ -376,26 +148,16 @@ private:
     // Only for H.265.
     decltype(AVCodecContext::execute) mExecute = avcodec_default_execute;  // What DecodeSlice has replaced.
     decltype(AVCodecContext::execute2) mExecute2 = avcodec_default_execute2;
-    std::vector<const AVFrame*> mMissingReferences;  // Those of the picture that is being decoded.
 
-    bool mHasInvalidSlice = false;  // That picture.
-
-    // Not with frame threads.
-    std::vector<SmHeld> mHeld;           // The frames to which libavcodec may still refer.
-    const AVFrame* mDecoding = nullptr;  // The picture that is being decoded.
-    Owned<AVFrame> mLatest;              // The one before it.
-    CmSharedHiddenCells mHidden;         // Those of the current unit.
-    bool mHasHidden = false;             // In any unit until now.
-    bool mErases = false;                // Something has been lost since the last complete key picture.
-    bool mHasOwnHeaders = false;         // The current picture came after a unit that had only headers.
-    bool mLacksHeaders = false;          // Those of the current group were lost.
+    CmPictureLosses mLosses;      // Not with frame threads.
+    bool mHasOwnHeaders = false;  // The current picture came after a unit that had only headers.
+    bool mLacksHeaders = false;   // Those of the current group were lost.
 
     std::vector<std::uint8_t> mHeaders;  // Headers that came without a picture, to be sent with the next one.
     std::optional<SmStreamFormat> mFormat;
     Id mLatestKey = 0;  // The packet that began the current group.
     Id mNextLeading = 0;
-    Id mIncompleteKey = std::numeric_limits<Id>::max(), mCompleteKey = 0;  // The first and the latest one. See damaged.
-    bool mStarted = false;                                                 // A key picture has been sent.
+    bool mStarted = false;       // A key picture has been sent.
     bool mKeyAnnounced = false;  // A unit had the key flag but no picture, and no picture has come since.
     bool mRecovered = false;     // A picture without missing references has come out since.
 
@@ -423,7 +185,8 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
     context->get_buffer2 = AllocateFrame;
     AllowCallbacksOnAllThreads(*context);
     context->thread_count = mOptions.threads;
-    context->thread_type = HoldsNothingBack() || mHasHidden ? FF_THREAD_SLICE : FF_THREAD_SLICE | FF_THREAD_FRAME;
+    context->thread_type =
+        HoldsNothingBack() || mLosses.HasHidden() ? FF_THREAD_SLICE : FF_THREAD_SLICE | FF_THREAD_FRAME;
     // Enqueue decides about pictures with missing references. Without UNALIGNED, cropping at the left edge is inexact.
     context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT | AV_CODEC_FLAG_UNALIGNED;
     if (mOptions.selection == SmPictureSelection::Reference) context->skip_frame = AVDISCARD_NONREF;
@@ -437,7 +200,7 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
         mExecute = std::exchange(context->execute, DecodeSlice);
         mExecute2 = std::exchange(context->execute2, DecodeSliceRows);
     }
-    if (!mUsesFrameThreads) context->error_concealment = 0;  // It would hide from Complete what is missing.
+    if (!mUsesFrameThreads) context->error_concealment = 0;  // It would hide what is missing.
     mThreadCount = context->thread_count;
     mContext = std::move(context);
     return true;
@@ -455,45 +218,25 @@ int CmLibavEngine::AllocateFrame(AVCodecContext* context, AVFrame* frame, int fl
     }
     const bool isH265 = engine.mCodec == SmCodec::H265;
     // The frame's memory may hold a picture from before a reset. Other codecs fill what is missing themselves.
-    if (result >= 0 && isH265 && engine.UsesFrameThreads()) PaintBlack(*frame, GetWhole(*frame));
+    if (result >= 0 && isH265 && engine.UsesFrameThreads()) PaintBlack(*frame);
 
     const NmThread::CmScopedCriticalSectionLock lock(engine.mSection);
     if (!supported || !fits) engine.mRefused = frame->pts;
     const auto sent = std::ranges::find(engine.mSent, frame->pts, &SmSent::id);
     if (result < 0 || sent == engine.mSent.end()) return result;
-    const bool isFirst = !std::exchange(sent->hasFrame, true);
-    return engine.UsesFrameThreads() || engine.Hold(*frame, isFirst) ? result : AVERROR(ENOMEM);
-}
-
-// No exception may pass through libavcodec, so no list may grow beyond its capacity.
-bool CmLibavEngine::Hold(AVFrame& frame, bool isFirst) {
-    Owned<AVFrame> held(mHeld.size() < mHeld.capacity() ? av_frame_clone(&frame) : nullptr);
-    if (!held) {
-        av_frame_unref(&frame);
-        return false;
-    }
-    // A picture also gets a frame for each reference that is missing. In H.265 they come after its own, and in H.264
-    // before it.
-    if (mDecoding != nullptr && mCodec == SmCodec::H264) {
-        StartErasing();
-        Replace(*mDecoding, GetWhole(*mDecoding), mLatest.get());
-    }
-    if (isFirst || mCodec != SmCodec::H265) {
-        MarkAsMissing(frame);
-        mDecoding = held.get();
-    }
-    if (!isFirst && mCodec == SmCodec::H265) mMissingReferences.push_back(held.get());
-    mHeld.push_back({std::move(held), mHidden});
-    return true;
+    sent->hasFrame = true;
+    if (engine.UsesFrameThreads() || engine.mLosses.AddFrame(*frame)) return result;
+    av_frame_unref(frame);
+    return AVERROR(ENOMEM);
 }
 
 // libavcodec calls this to decode one slice of an H.265 picture.
 int CmLibavEngine::DecodeSlice(AVCodecContext* context, int (*work)(AVCodecContext*, void*), void* arguments,
                                int* results, int count, int size) {
     auto& engine = *static_cast<CmLibavEngine*>(context->opaque);
-    engine.BeginSlice();
+    engine.mLosses.BeginSlice();
     const int result = engine.mExecute(context, work, arguments, results, count, size);
-    engine.EndSlice({results, static_cast<std::size_t>(count)});
+    engine.mLosses.EndSlice({results, static_cast<std::size_t>(count)});
     return result;
 }
 
@@ -501,45 +244,17 @@ int CmLibavEngine::DecodeSlice(AVCodecContext* context, int (*work)(AVCodecConte
 int CmLibavEngine::DecodeSliceRows(AVCodecContext* context, int (*work)(AVCodecContext*, void*, int, int),
                                    void* arguments, int* results, int count) {
     auto& engine = *static_cast<CmLibavEngine*>(context->opaque);
-    engine.BeginSlice();
+    engine.mLosses.BeginSlice();
     const int result = engine.mExecute2(context, work, arguments, results, count);
-    engine.EndSlice({results, static_cast<std::size_t>(count)});
+    engine.mLosses.EndSlice({results, static_cast<std::size_t>(count)});
     return result;
-}
-
-void CmLibavEngine::BeginSlice() {
-    PaintMissingReferences();
-    // If the picture already has its last block, an earlier slice had no end.
-    if (mDecoding == nullptr) return;
-    const SmArea lastBlock{(mDecoding->width - 1) / BlockSize * BlockSize,
-                           (mDecoding->height - 1) / BlockSize * BlockSize, mDecoding->width, mDecoding->height};
-    mHasInvalidSlice = mHasInvalidSlice || FindMissing(*mDecoding, lastBlock).empty();
-}
-
-void CmLibavEngine::EndSlice(std::span<const int> results) {
-    mHasInvalidSlice = mHasInvalidSlice || std::ranges::any_of(results, [](int result) { return result < 0; });
-}
-
-// libavcodec has painted them gray, which would spread over all pictures up to the next key picture.
-void CmLibavEngine::PaintMissingReferences() {
-    if (mMissingReferences.empty()) return;
-    // Reference pictures also name those that were left out on purpose, without referring to them.
-    if (mOptions.selection != SmPictureSelection::Reference) StartErasing();
-    for (const AVFrame* const reference : mMissingReferences) Replace(*reference, GetWhole(*reference), mLatest.get());
-    mMissingReferences.clear();
-}
-
-void CmLibavEngine::StartErasing() {
-    if (std::exchange(mErases, true)) return;
-    for (const SmHeld& held : mHeld)
-        if (held.hidden) Erase(*held.frame, *held.hidden);
 }
 
 // A camera can send its parameter sets only once, and they can be lost. If libavcodec then decodes pictures with those
 // of a smaller size, it finds no error, but needs only the first part of the data.
 bool CmLibavEngine::NeedsOtherHeaders(const SmCodedPicture& coded, Bytes bytes) const {
     const bool hasSizeInPicture = mCodec == SmCodec::H263 || mCodec == SmCodec::MxPEG || coded.shortHeader;
-    if (hasSizeInPicture || coded.hasParameters || mHasOwnHeaders) return false;
+    if (hasSizeInPicture || coded.hasParameters || mHasOwnHeaders || mParameterSets.empty()) return false;
     constexpr std::uint8_t largestFillerByte = 3;  // H.264 and H.265 fill slices up with 00 00 03.
     Bytes data = bytes.first(coded.dataEnd);
     while (data.size() > coded.headerSize && data.back() <= largestFillerByte) data = data.first(data.size() - 1);
@@ -550,30 +265,7 @@ bool CmLibavEngine::NeedsOtherHeaders(const SmCodedPicture& coded, Bytes bytes) 
     SmUnit unit{half, {.key = true}};
     SmPicture picture;
     if (probe.OpenDecoder(mContext->codec_id)) probe.Decode(&unit, picture);
-    return probe.mCompleteKey != 0;
-}
-
-// Fills what is missing of the picture that has just been decoded, before anything refers to it.
-void CmLibavEngine::Complete(const SmCodedPicture& coded, const SmUnit& unit) {
-    const AVFrame* const picture = std::exchange(mDecoding, nullptr);
-    if (picture == nullptr) return;
-    std::vector<SmArea> missing = FindMissing(*picture, GetWhole(*picture));
-    if (unit.label.key) mLacksHeaders = unit.followsLoss || (missing.empty() && NeedsOtherHeaders(coded, unit.bytes));
-    const bool isInvalid = std::exchange(mHasInvalidSlice, false) || coded.hasZeros || mLacksHeaders;
-    const bool isIncomplete = isInvalid || !missing.empty();
-    if (isIncomplete) {
-        StartErasing();
-        // Even without an error, some of what has arrived may be in the wrong place.
-        if (isInvalid || mHasHidden || mOptions.replacesIncomplete) missing = {GetWhole(*picture)};
-        if (unit.label.key && (mCodec == SmCodec::H265 || !mLatest))
-            mIncompleteKey = IsInIncompleteGroup(picture->pts) ? mIncompleteKey : picture->pts;
-    } else if (unit.label.key) {
-        mErases = false;
-        mCompleteKey = picture->pts;
-    }
-    for (const SmArea& area : missing) Replace(*picture, area, mLatest.get());
-    if (mErases && mHidden) Erase(*picture, *mHidden);
-    mLatest = Own(av_frame_clone(picture));
+    return probe.mLosses.HasCompleteKey();
 }
 
 void CmLibavEngine::KeepParameterSets(Bytes headers) {
@@ -614,7 +306,7 @@ SmDecoded CmLibavEngine::Decode(SmUnit* unit, SmPicture& picture) {
         const SmDecoded result = Submit(coded, first);
         // A picture that cannot be decoded costs no other picture, unless a group begins with it.
         if (result == SmDecoded::Damaged && !first.label.key && mStarted && !UsesFrameThreads()) {
-            StartErasing();
+            mLosses.NoteLoss();
         } else if (result != SmDecoded::NeedMore) {
             Drain();
             return result;
@@ -631,7 +323,7 @@ void CmLibavEngine::Reset() {
     Restart();
     mReady.clear();
     mDelivered.reset();
-    mLatest.reset();
+    mLosses.DropLatest();
 }
 
 SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, SmUnit& unit) {
@@ -679,10 +371,10 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, SmUnit& unit) {
         mContext->coded_width == 0)
         return skip(SmDecoded::Damaged);
     if (bytes.size() > INT_MAX - MaximumKeptHeaders) return skip(SmDecoded::Unsupported);
-    mHasHidden = mHasHidden || unit.hidden;
-    if (label.key && mHasHidden && UsesFrameThreads()) Reopen();
+    mLosses.BeginPacket(unit.hidden);
+    if (label.key && mLosses.HasHidden() && UsesFrameThreads()) Reopen();
     if (mCodec == SmCodec::H264 && label.key && !HoldsNothingBack()) AdaptToReordering();
-    if (unit.followsLoss && !label.key) StartErasing();
+    if (unit.followsLoss && !label.key) mLosses.NoteLoss();
 
     const SmDecoded result = Send(coded, unit);
     // A stream with B pictures holds even its key pictures back.
@@ -722,12 +414,13 @@ SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, const SmUnit& unit) {
         const SmLoss ifLost = coded.leading && !mRecovered ? SmLoss::Leading : SmLoss::Plain;
         mSent.push_back({mPacket->pts, {label.tag, ifLost}});
     }
-    std::erase_if(mHeld, [](const SmHeld& held) { return av_buffer_get_ref_count(held.frame->buf[0]) == 1; });
-    mHidden = unit.hidden;
     mStarted = true;
     if (label.key) mLatestKey = mPacket->pts;
     const bool accepted = avcodec_send_packet(mContext.get(), mPacket.get()) >= 0;
-    Complete(coded, unit);
+    if (!UsesFrameThreads()) {
+        if (label.key) mLacksHeaders = unit.followsLoss || NeedsOtherHeaders(coded, unit.bytes);
+        mLosses.Complete(label.key, coded.hasZeros || mLacksHeaders);
+    }
     const bool received = ReceiveFrames();
     // Damage can make an MPEG-4 key picture say that it is not coded. libavcodec takes that for no error, and builds
     // the pictures that follow on those before it.
@@ -791,7 +484,7 @@ void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
     const Id id = frame->pts;
     if (HasTenBits(frame->format)) frame = RoundToEightBits(*frame, *chroma);
     SmPicture picture = Describe(*frame, *chroma, *label);
-    picture.damaged = IsInIncompleteGroup(id);
+    picture.damaged = mLosses.IsInIncompleteGroup(id);
     picture.erasesHidden = !UsesFrameThreads();
     // The H.264 decoder's own value is that of an earlier sequence header if the last one does not tell.
     picture.fullRange = mFormat && mFormat->fullRange;
@@ -812,8 +505,6 @@ void CmLibavEngine::Restart() {
     if (mStarted) avcodec_flush_buffers(mContext.get());
     mStarted = mRecovered = mKeyAnnounced = false;
     mTimes.Clear();
-    mMissingReferences.clear();
-    mDecoding = nullptr;
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mSent.clear();
     mRefused.reset();
