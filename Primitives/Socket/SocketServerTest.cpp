@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cctype>
 #include <future>
 
 #include "Primitives/Socket/DatagramSocket.h"
@@ -194,12 +195,21 @@ TEST(CertificateStore, HoldsOnlyCertificatesWithASecretKey) {
     StoreCertificate("damaged.pem", good.substr(good.size() / 2));
     std::filesystem::create_directories(CertificateFolder() / "folder.pem");
 
-    NmTesting::CmProgram openssl(
-        {"openssl", "x509", "-noout", "-fingerprint", "-sha1", "-in", CertificateFolder() / "good.pem"});
-    std::string thumbprint = openssl.ReadAll();
-    thumbprint = thumbprint.substr(thumbprint.find('=') + 1);
-    std::erase_if(thumbprint, [](char c) { return c == ':' || c == '\n'; });
-    ASSERT_NE(FindCertificate(thumbprint), nullptr);
-    EXPECT_EQ(GetCertificateFriendlyName(*FindCertificate(thumbprint)), "");
+    ASSERT_NE(FindCertificate(ThumbprintOf(good)), nullptr);
+    EXPECT_EQ(GetCertificateFriendlyName(*FindCertificate(ThumbprintOf(good))), "");
     EXPECT_EQ(FindCertificate(ThumbprintOf(open)), nullptr);
+}
+
+TEST(CertificateStore, FindsACertificateByWhatOpenSSLPrints) {
+    StoreCertificate("printed.pem", authority.Issue({.names = {"printed"}}));
+    for (const char* hash : {"-sha1", "-sha256"}) {
+        NmTesting::CmProgram openssl(
+            {"openssl", "x509", "-noout", "-fingerprint", hash, "-in", CertificateFolder() / "printed.pem"});
+        const std::string line = openssl.ReadAll(), colons = line.substr(line.find('=') + 1);
+        std::string digits;
+        for (const char c : colons)
+            if (c != ':') digits += static_cast<char>(std::tolower(c));
+        for (const std::string& form : {line, colons, digits}) EXPECT_NE(FindCertificate(form), nullptr) << form;
+        EXPECT_EQ(FindCertificate(colons.substr(3)), nullptr);
+    }
 }

@@ -8,12 +8,14 @@ import os
 import re
 import subprocess
 import tempfile
+import textwrap
 import time
 import unittest
 import unittest.mock
 from pathlib import Path
 
-from protocol_test import ANONYMOUS, READ_TABLE, T0, TOKEN, Failure, Record, Server, groups, span, wait_until
+from protocol_test import (ANONYMOUS, READ_TABLE, T0, TOKEN, Connection, Failure, Record, Server, groups, span,
+                           wait_until)
 
 PAGES = Path(__file__).parents[3] / "doc"
 DAY = 86_400_000
@@ -181,7 +183,7 @@ class AdministrationTest(unittest.TestCase):
 
     def test_the_commands_of_the_page_make_a_token(self):
         page = (PAGES / "database-server.md").read_text()
-        commands, = re.findall(r"(?s)```sh\n(.*?)```", page)
+        commands, _ = re.findall(r"(?s)```sh\n(.*?)```", page)
         authentication, = re.findall("(?s)<authentication>.*</authentication>", page)
         folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
         subprocess.run(["bash", "-e"], input=commands, text=True, cwd=folder, check=True)
@@ -192,6 +194,23 @@ class AdministrationTest(unittest.TestCase):
         self.assertFails(85, client.Authenticate, value=ANONYMOUS)
         client.Authenticate(value=TOKEN, text=(folder / "recorder.token").read_text())
         self.assertEqual(client.ListBanks(), [site.live])
+
+    def test_the_steps_of_the_page_lead_to_a_server_with_tls(self):
+        page = (PAGES / "database-server.md").read_text().replace("recorder.example", "localhost")
+        _, commands = re.findall(r"(?s)```sh\n(.*?)```", page)
+        client, = re.findall(r"(?s)```python\n(.*?)```", page)
+        folder = self.enterContext(tempfile.TemporaryDirectory())
+        fingerprint = subprocess.run(["bash", "-e"], input=commands, text=True, cwd=folder, check=True,
+                                     stdout=subprocess.PIPE, stderr=subprocess.DEVNULL).stdout.strip().split("=")[1]
+        with unittest.mock.patch.dict(os.environ, {"OSTRAKIT_CERTIFICATES": folder}):
+            site = Site(self, ("</port_number>",
+                               f"</port_number><serverCertificateHash>{fingerprint}</serverCertificateHash>"))
+        client = client.replace("7474", str(site.port)).replace("server.crt", folder + "/server.crt")
+        names = {"Connection": Connection}
+        exec(textwrap.dedent(client), names)
+        with names["server"] as server:
+            server.call("Authenticate", value=ANONYMOUS)
+            self.assertEqual(server.call("ListBanks"), [site.live])
 
     def test_the_examples_of_the_page_work(self):
         """Runs them in their order, below the folder of the site and at the port of its server."""
@@ -209,6 +228,7 @@ class AdministrationTest(unittest.TestCase):
         site = PageSite(self)
         db = site.connect()
         live, archive = (f"{site.folder}/srv/{name}/bank" for name in ("live", "archive"))
+        os.mkdir(site.folder + "/srv/backup")
         db.CloseTable(table=db.create("Cash desk", live))
         output, names = io.StringIO(), {}
         with contextlib.redirect_stdout(output):

@@ -4,6 +4,7 @@
 #include <openssl/x509.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -46,6 +47,16 @@ SmCertificatePtr ReadCertificate(const fs::path& path) {
     return certificate;
 }
 
+bool GetDigest(const CmCertificate& certificate, const EVP_MD* (*hash)(), std::vector<std::uint8_t>& bytes) {
+    const CmOpenSSLUse use;
+    if (!use) return false;
+    unsigned length = EVP_MAX_MD_SIZE;
+    bytes.resize(length);
+    const bool done = X509_digest(certificate.GetX509(), hash(), bytes.data(), &length) == 1;
+    bytes.resize(done ? length : 0);
+    return done;
+}
+
 }  // namespace
 
 bool EnumerateStoreCertificates(const std::function<bool(const SmCertificatePtr&)>& predicate) {
@@ -66,11 +77,13 @@ bool EnumerateStoreCertificates(const std::function<bool(const SmCertificatePtr&
 }
 
 SmCertificatePtr FindCertificate(const std::string& thumbprint) {
-    const std::vector<std::uint8_t> wanted = HexTextToBytes(thumbprint);
+    std::string digits = thumbprint.substr(thumbprint.find('=') + 1);
+    std::erase_if(digits, [](unsigned char c) { return std::isxdigit(c) == 0; });
+    const std::vector<std::uint8_t> wanted = HexTextToBytes(digits);
     SmCertificatePtr found;
     EnumerateStoreCertificates([&](const SmCertificatePtr& each) {
-        std::vector<std::uint8_t> own;
-        if (GetCertificateThumbprint(*each, own) && own == wanted) found = each;
+        for (const auto hash : {EVP_sha1, EVP_sha256})
+            if (std::vector<std::uint8_t> own; GetDigest(*each, hash, own) && own == wanted) found = each;
         return found == nullptr;
     });
     if (found != nullptr)
@@ -82,15 +95,9 @@ SmCertificatePtr FindCertificate(const std::string& thumbprint) {
 
 bool GetCertificateProperty(const CmCertificate& certificate, SmCertificateProperty property,
                             std::vector<std::uint8_t>& bytes) {
+    if (property == SmCertificateProperty::Thumbprint) return GetDigest(certificate, EVP_sha1, bytes);
     const CmOpenSSLUse use;
     if (!use) return false;
-    if (property == SmCertificateProperty::Thumbprint) {
-        unsigned length = EVP_MAX_MD_SIZE;
-        bytes.resize(length);
-        const bool done = X509_digest(certificate.GetX509(), EVP_sha1(), bytes.data(), &length) == 1;
-        bytes.resize(done ? length : 0);
-        return done;
-    }
     int length = 0;
     const unsigned char* const name = X509_alias_get0(certificate.GetX509(), &length);
     if (name == nullptr) return false;

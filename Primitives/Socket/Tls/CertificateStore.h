@@ -18,7 +18,8 @@ namespace NmSocket {
 
 // Calls the predicate for each certificate until it returns false. Returns whether a store directory exists.
 bool EnumerateStoreCertificates(const std::function<bool(const SmCertificatePtr&)>& predicate);
-// Returns the certificate with that hexadecimal SHA-1 thumbprint, or null.
+// Returns the certificate with that SHA-1 or SHA-256 thumbprint, or null. The thumbprint is hexadecimal. It may be the
+// line that `openssl x509 -fingerprint` prints, with a name before a '=' and colons between the bytes.
 SmCertificatePtr FindCertificate(const std::string& thumbprint);
 
 enum class SmCertificateProperty { Thumbprint = 3, FriendlyName = 11 };
