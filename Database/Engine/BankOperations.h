@@ -68,8 +68,8 @@ public:
     // --- In BankChecks.cpp ---
 
     // Asks all disks side by side, and returns the banks whose disks answer. A bank that cannot be used is taken out of
-    // use until its disk is back, one whose disk was read-only is reopened when it no longer is, and tables that
-    // wait for their disk are tried again.
+    // use until its disk is back, one whose disk was read-only is reopened when it no longer is, and tables that wait
+    // for this check are tried again.
     std::vector<SmBankDiskSpace> CheckBanks(SmLateBanks late);
     // Call it after a failure. Never throws NmError::CmError.
     void CheckBankAvailability();
@@ -94,7 +94,7 @@ private:
     void UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBank& recovered, bool populate);
     void CheckNamesAreFree(const SmRecoveredBank& recovered) const;
     void AnnounceTables(const ImStorageBank& bank, const SmRecoveredBank& recovered);
-    // Adds the tables that wait for their disk or their repair to the list.
+    // Adds the tables that wait for a disk check or their repair to the list.
     void QueueTables(const ImStorageBank& bank, const SmRecoveredBank& recovered);
     void RegisterTables(ImStorageBank& bank, SmRecoveredBank& recovered);
     // Returns the tables that clients can find now. One whose name is taken is left to RecoverTables.
