@@ -1,5 +1,6 @@
 // The database server, a process of its own, is restarted, killed and blocked while a host records pictures with motion
 // and sound. What is played must be what the recorder has stored.
+#include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <chrono>
 #include <csignal>
+#include <iostream>
 #include <memory>
 #include <optional>
 #include <thread>
@@ -197,7 +199,17 @@ TEST(RecorderDeathTest, GoesOnWhenTheServerIsRestartedKilledAndBlocked) {
         ExpectPlayed(database, "door", door);
     };
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // The server is made by fork, so there must be no other threads.
-    EXPECT_EXIT((run(), std::exit(HasFailure() ? 1 : 0)), testing::ExitedWithCode(0), "");
+    const auto runAndReport = [&] {
+        using CmReporter = testing::ScopedFakeTestPartResultReporter;
+        testing::TestPartResultArray failures;
+        {
+            const CmReporter reporter(CmReporter::INTERCEPT_ALL_THREADS, &failures);
+            run();
+        }
+        for (int i = 0; i < failures.size(); ++i) std::cerr << failures.GetTestPartResult(i);
+        std::exit(failures.size() == 0 ? 0 : 1);
+    };
+    EXPECT_EXIT(runAndReport(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
