@@ -183,10 +183,12 @@ public:
     std::size_t RunTasks(CmTestProgress progress = CmTestProgress()) {
         std::unique_lock lock(mLock);
         const auto archivings = std::exchange(mArchivings, {});
-        const auto deletions = std::exchange(mDeletions, {});
+        auto deletions = std::exchange(mDeletions, {});
+        const std::size_t count = archivings.size() + deletions.size();
         lock.unlock();
         // An archiving can wait for deletions on its destination.
         CmTestProgress step([&] {
+            Run(std::exchange(deletions, {}));
             RunDeletions();
             return progress.OnProgress(0);
         });
@@ -195,7 +197,7 @@ public:
             Forget(mArchivingNames, request.name);
         }
         Run(deletions);
-        return archivings.size() + deletions.size();
+        return count;
     }
     // The settings are the children of a <bank> element.
     void Configure(const std::string& bank, const std::string& settings) {
