@@ -38,8 +38,6 @@ public:
     // These return where a table is played. The argument is what Add has returned.
     SmTablePlace GetPlace(SmTablePlace place) const;
     SmTablePlace GetPlaceOfLive() const { return GetPlace({mArchives, mLive}); }
-    // Late recordings are played after all others. The live one is always late.
-    bool IsLate(std::size_t recording) const { return mFirstLate <= recording && recording <= mLive; }
     // Equal for two cursors with the same order.
     std::pair<std::size_t, std::size_t> GetLate() const { return {mFirstLate, mLive}; }
     bool IsCovered(std::size_t recording, CmTimeStamp time) const;
@@ -52,6 +50,8 @@ private:
     };
 
     std::size_t CountRecordedBy(CmTimeStamp age) const;
+    // Late recordings are played after all others. The live one is always late.
+    bool IsLate(std::size_t recording) const { return mFirstLate <= recording && recording <= mLive; }
 
     std::vector<SmRecording> mRecordings;  // In the order in which they were recorded, without the live table.
     std::vector<std::size_t> mEarlier;     // Those of them that begin before an older one.

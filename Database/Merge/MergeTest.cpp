@@ -5,6 +5,7 @@
 
 #include "Database/Merge/MergeForTests.h"
 #include "Database/Merge/MergeTableReadCursor.h"
+#include "Database/Merge/MergedRuns.h"
 #include "Database/Operations/ClientErrors.h"
 
 namespace NmDatabase {
@@ -231,6 +232,24 @@ TEST(MergeCursor, DeliversARecordWithoutSubRecordsWholeWithItsEndCut) {
     pair.merged.GetRecords({&pair.media, 1}, {&request, 1});
     EXPECT_EQ(request.record->GetTimeSlice(), Slice(1000, 1099));
     EXPECT_EQ(request.record->GetDataSize(), 1u);
+}
+
+// Otherwise the older archives would be played twice, first those of one camera and then those of the other one.
+TEST(MergedRuns, WhatWasRecordedBeforeAClockWasSetBackStaysTogether) {
+    const auto record = [](const std::vector<CmTimeSlice>& tables) {  // The last one is live.
+        std::vector<SmRecordedTable> recorded;
+        for (const CmTimeSlice& table : tables) recorded.push_back({table.GetEnd(), table, table.GetEnd()});
+        return recorded;
+    };
+    const std::vector<SmRecordedTable> always = record({Slice(0, 190), Slice(200, 390), Slice(400, 590)}),
+                                       corrected = record({Slice(0, 290), Slice(280, 600)});
+    for (const bool isFirst : {true, false}) {
+        const auto runs =
+            FindMergedRuns({isFirst ? always : corrected, isFirst ? corrected : always}, CmTimeStamp(600));
+        ASSERT_EQ(runs.size(), 2u);
+        EXPECT_EQ(runs[0].recorded[isFirst ? 0 : 1].only, (std::set{CmTimeStamp(190), CmTimeStamp(390)}));
+        EXPECT_EQ(runs[0].recorded[isFirst ? 1 : 0].only, std::set{CmTimeStamp(290)});
+    }
 }
 
 template <class Call>

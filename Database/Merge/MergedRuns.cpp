@@ -12,13 +12,12 @@ using NmTimeStamp::CmTimeStamp;
 namespace NmDatabase {
 namespace {
 
-// The tables of a recording in which no time repeats. It has all of them, unless a clock was set back by less than the
-// longest interval.
 struct SmPart {
     std::size_t live;  // The number of the live table.
-    bool isLate;       // It is played after all others.
-    CmTimeStamp begin;
-    std::vector<SmRecordedTable> tables;
+    bool isLate;       // It was recorded after the search, and is played after all others.
+    // When it is played. Where a clock was set back, that is when the table before it ended.
+    CmTimeStamp time;
+    SmRecordedTable table;
 };
 
 // Adds the tables of one live table in the order in which it is played alone.
@@ -37,14 +36,10 @@ void AddParts(std::size_t live, std::vector<SmRecordedTable> tables, CmTimeStamp
     played.emplace_back(order.GetPlaceOfLive(), newest);
 
     for (std::size_t i = 0; i < played.size(); ++i) {
-        const auto& [place, table] = played[i];
-        const CmTimeStamp begin = table.slice.GetBegin();
-        if (i == 0 || place.recording != played[i - 1].first.recording || !CanFollow(played[i - 1].second, begin)) {
-            // What is played later never ranks before this.
-            const CmTimeStamp rank = i == 0 ? begin : std::max(begin, parts.back().begin);
-            parts.push_back({live, live == 0 && order.IsLate(place.recording), rank, {}});
-        }
-        parts.back().tables.push_back(table);
+        const SmRecordedTable& table = played[i].second;
+        CmTimeStamp time = table.slice.GetBegin();
+        if (i != 0) time = std::max({time, parts.back().time, played[i - 1].second.slice.GetEnd()});
+        parts.push_back({live, table.recorded > searchedAt, time, table});
     }
 }
 
@@ -53,7 +48,7 @@ void AddParts(std::size_t live, std::vector<SmRecordedTable> tables, CmTimeStamp
 std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecordedTable>>& tables,
                                         CmTimeStamp searchedAt) {
     constexpr auto isEarlier = [](const SmPart& a, const SmPart& b) {
-        return std::tie(a.isLate, a.begin) < std::tie(b.isLate, b.begin);
+        return std::tie(a.isLate, a.time) < std::tie(b.isLate, b.time);
     };
     const CmTimeStamp never(NmTimeStamp::SmStampKind::Maximum);
     std::vector<SmPart> parts;
@@ -64,17 +59,15 @@ std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecorded
     std::vector<SmMergedRun> runs;
     std::vector<const SmRecordedTable*> last;  // In the current run, for each live table.
     for (const SmPart& part : parts) {
-        if (runs.empty() || (last[part.live] && !CanFollow(*last[part.live], part.tables[0].slice.GetBegin()))) {
+        if (runs.empty() || (last[part.live] && !CanFollow(*last[part.live], part.table.slice.GetBegin()))) {
             last.assign(tables.size(), nullptr);
             runs.push_back({std::vector<SmMergedRun::SmTables>(tables.size()), {}});
         }
         SmMergedRun& run = runs.back();
-        for (const SmRecordedTable& table : part.tables) {
-            run.recorded[part.live].only.insert(table.recorded);
-            run.slice = run.slice.Unite(table.slice);
-            if (table.recorded == tables[part.live].back().recorded) run.slice.SetEnd(never);
-        }
-        last[part.live] = &part.tables.back();
+        run.recorded[part.live].only.insert(part.table.recorded);
+        run.slice = run.slice.Unite(part.table.slice);
+        if (part.table.recorded == tables[part.live].back().recorded) run.slice.SetEnd(never);
+        last[part.live] = &part.table;
     }
     return runs;
 }

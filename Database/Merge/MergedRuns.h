@@ -1,8 +1,9 @@
 // Divides what was recorded into several live tables into runs. Within a run, no time of a live table repeats.
 //
-// Each live table keeps the order in which it is played alone (ArchiveMap/PlayingOrder.h). What was recorded late into
-// the first one is at the end, and the rest is in the order of the start times. So a gap that was filled late is in the
-// run in which it was a gap.
+// Each live table keeps the order in which it is played alone (ArchiveMap/PlayingOrder.h), and the two are joined table
+// by table, in the order of the start times. So a gap that was filled late is in the run in which it was a gap, and
+// where one clock was set back, all that both had recorded until then stays together. What was recorded into the first
+// live table after the search is at the end.
 #pragma once
 
 #include <set>
