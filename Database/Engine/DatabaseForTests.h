@@ -183,20 +183,18 @@ public:
     std::size_t RunTasks(CmTestProgress progress = CmTestProgress()) {
         std::unique_lock lock(mLock);
         const auto archivings = std::exchange(mArchivings, {});
-        auto deletions = std::exchange(mDeletions, {});
-        const std::size_t count = archivings.size() + deletions.size();
         lock.unlock();
+        std::size_t count = archivings.size();
         // An archiving can wait for deletions on its destination.
         CmTestProgress step([&] {
-            Run(std::exchange(deletions, {}));
-            RunDeletions();
+            count += RunDeletions();
             return progress.OnProgress(0);
         });
         for (const auto& request : archivings) {
             mDatabase->ArchiveTable(step, request);
             Forget(mArchivingNames, request.name);
         }
-        Run(deletions);
+        count += RunDeletions();
         return count;
     }
     // The settings are the children of a <bank> element.
@@ -235,17 +233,21 @@ public:
     NmDatabase::SmRepairInfo repairInfo;
 
 private:
-    void RunDeletions() {
+    // Returns the number of deletions. What is being archived must wait until that has ended.
+    std::size_t RunDeletions() {
         std::unique_lock lock(mLock);
-        const auto deletions = std::exchange(mDeletions, {});
+        std::vector<NmDatabase::SmArchiveTableDeletion> deletions;
+        std::erase_if(mDeletions, [&](const auto& request) {
+            const bool isReady = !mArchivingNames.contains(request.name);
+            if (isReady) deletions.push_back(request);
+            return isReady;
+        });
         lock.unlock();
-        Run(deletions);
-    }
-    void Run(const std::deque<NmDatabase::SmArchiveTableDeletion>& deletions) {
         for (const auto& request : deletions) {
             mDatabase->DeleteArchiveTable(request);
             Forget(mDeletionNames, request.name);
         }
+        return deletions.size();
     }
     void Forget(std::unordered_multiset<std::string>& names, const std::string& name) {
         const std::lock_guard lock(mLock);

@@ -82,12 +82,15 @@ std::uint64_t CmDatabaseArchiver::CountQueuedDeletions(const SmBank& bank) const
     return bytes;
 }
 
-// Returns what will be available once the queued deletions are done and the running copies are complete.
-std::uint64_t CmDatabaseArchiver::PredictSpace(const std::wstring& volume, std::uint64_t available) {
+// Returns what will be available once the queued deletions are done and the running copies are complete. An archive
+// that is being archived is deleted after that, so a copy that needs room must not wait for it: it may be its own
+// source.
+std::uint64_t CmDatabaseArchiver::PredictSpace(const std::wstring& volume, std::uint64_t available, SmPurpose purpose) {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
     std::erase_if(mDeletions, [&](const auto& each) { return !mServices.tasks.IsDeleteTaskQueued(each.first); });
     for (const auto& [name, deletion] : mDeletions)
-        if (deletion.volume == volume) available += deletion.size;
+        if (deletion.volume == volume && (purpose != SmPurpose::MakeRoom || !mServices.tasks.IsArchiveTaskQueued(name)))
+            available += deletion.size;
     const auto copies = mCopies.find(volume);
     return available - (copies == mCopies.end() ? 0 : std::min(available, copies->second));
 }
@@ -106,7 +109,7 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
     for (const SmBankDiskSpace& entry : banks) {
         if (!entry.bank->IsWritable()) continue;
         const auto [volume, isNew] = volumes.try_emplace(entry.volumeName, SmVolume{0, *entry.bank, {}});
-        if (isNew) volume->second.available = PredictSpace(entry.volumeName, entry.availableSpace);
+        if (isNew) volume->second.available = PredictSpace(entry.volumeName, entry.availableSpace, SmPurpose::Delete);
         AddBank(volume->second.banksByAge, entry);
     }
 
@@ -153,7 +156,8 @@ void CmDatabaseArchiver::ReturnRoom(const std::wstring& volume, std::uint64_t by
 
 bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes) {
     const std::uint64_t limit = mLimits.forceDeleteLimit, wanted = limit + bytes;
-    const std::uint64_t predicted = PredictSpace(banks.front().volumeName, banks.front().availableSpace);
+    const std::uint64_t predicted =
+        PredictSpace(banks.front().volumeName, banks.front().availableSpace, SmPurpose::MakeRoom);
     if (predicted >= wanted) return true;
     if (limit == 0) return false;
     CmBanksByAge banksByAge;

@@ -96,7 +96,7 @@ private:
     enum class SmPurpose { Archive, Delete, MakeRoom };
 
     void AddBank(CmBanksByAge& banks, const SmBankDiskSpace& entry) const;
-    std::uint64_t PredictSpace(const std::wstring& volume, std::uint64_t available);
+    std::uint64_t PredictSpace(const std::wstring& volume, std::uint64_t available, SmPurpose purpose);
     std::uint64_t CountQueuedDeletions(const SmBank& bank) const;
     bool FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit);
     void DeleteForSpace(const SmBank& bank, const SmArchiveTableInfo& archive, SmSpaceLimit limit);

@@ -200,6 +200,15 @@ TEST_F(CmRetention, CountsWhatIsBeingDeletedAndCopiedAlready) {
     EXPECT_EQ(mFakes.queued, (Strings{"a 4207", "b 4207", "c 4207"}));
 }
 
+TEST_F(CmRetention, ACopyDoesNotWaitForTheDeletionOfItsSource) {
+    CmDatabaseArchiver archiver{GetServices(), {CmTimeSpan::FromMinutes(30), 10 * Megabyte, 0}};
+    const std::vector<SmBankDiskSpace> disk{{&*mBanks[0], L"/", 9 * Megabyte}};
+    Add({{"q", 9, 8}});
+    archiver.EnforceLimits(disk);
+    EXPECT_EQ(mFakes.queued, Strings{"q 4207"});
+    EXPECT_FALSE(archiver.MakeRoom(disk, 0)) << "The deletion waits until the copy has ended.";
+}
+
 TEST_F(CmRetention, LeavesTimeToCorrectAClockThatIsAhead) {
     NmTesting::CmManualClock clock;
     const CmTimeSpan year = CmTimeSpan::FromDays(365), minute = CmTimeSpan::FromMinutes(1);
