@@ -23,13 +23,13 @@ constexpr std::size_t ArchivesInPortion = 500;
 // Returns when the first record of the archive arrived, whose media must be known. If the clock said an earlier time
 // than the archive's age, either the age is wrong because the clock had been ahead before, or the clock was behind. The
 // times of the pictures tell which, unless the difference is so large that nobody had overlooked a clock ahead.
-CmTimeStamp FindArrivalTime(const SmArchiveTable& archive, std::optional<CmTimeStamp> noted) {
+CmTimeStamp FindArrivalTime(const SmArchiveTable& archive, CmTimeStamp noted) {
     constexpr CmTimeSpan mostClockWasAhead = CmTimeSpan::FromDays(60), mostCameraIsAhead = CmTimeSpan::FromDays(2);
     const CmTimeStamp age = archive.recordingTime, pictures = archive.GetMediaSlice().GetBegin();
-    if (!noted || *noted >= age) return age;
-    const CmTimeSpan difference = age - *noted, half = CmTimeSpan::FromTicks(difference.GetTicks() / 2);
-    if (pictures > *noted + std::min(half, mostCameraIsAhead)) return std::min(pictures, age + difference);
-    return difference > mostClockWasAhead ? age : *noted;
+    if (noted >= age) return age;
+    const CmTimeSpan difference = age - noted, half = CmTimeSpan::FromTicks(difference.GetTicks() / 2);
+    if (pictures > noted + std::min(half, mostCameraIsAhead)) return std::min(pictures, age + difference);
+    return difference > mostClockWasAhead ? age : noted;
 }
 
 SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTable>& table,
@@ -50,7 +50,7 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
     archive.isReopened = !table->GetMetaDataValue(ReopenedKey).empty();
     archive.recordingTime = table->GetRecordingTime();
     archive.isAgeStored = !table->GetMetaDataValue(RecordingTimeKey).empty();
-    archive.arrivalTime = FindArrivalTime(archive, table->FindArrivalTime());
+    archive.arrivalTime = FindArrivalTime(archive, table->GetNotedArrivalTime());
     return archive;
 }
 

@@ -210,6 +210,26 @@ TEST_P(Ages, AMonthThatTheClockWasBehindDeletesNothing) {
     EXPECT_TRUE(std::equal(played.rbegin(), played.rend(), numbers.rbegin()));
 }
 
+TEST_F(FullDisks, AStartWhileTheClockIsFurtherBehindMakesNoArchiveOlder) {
+    constexpr int day = 24 * Hour;
+    Start();
+    db.Configure("a", "<max_minutes>2880</max_minutes>");
+    for (const int behind : {0, 7 * day}) {
+        const int number = behind == 0 ? 0 : 2 * day;
+        mClock.SetWallTime(TimeOfRecord(number - behind));
+        db.Record("Gate", "a", number, number + 1);
+        db.Split("Gate");
+    }
+    mClock.SetWallTime(TimeOfRecord(-9 * day));
+    Start();
+    mClock.SetWallTime(TimeOfRecord(2 * day + 15 * Hour));
+    for (int tick = 0; tick < 3; ++tick) {
+        mClock.Advance(CmTimeSpan::FromMinutes(11));
+        Tick();
+    }
+    EXPECT_THAT(db.Read("Gate"), ElementsAre(2 * day));
+}
+
 TEST_P(Ages, ALiveTableIsNeverOlderThanWhatWasRecordedBefore) {
     constexpr int day = 24 * Hour;
     Start();

@@ -381,6 +381,8 @@ public:
     // with the clock or with another camera. Returns nothing if the first record arrived before the clock was set back:
     // that is earlier than every known time, as it is for std::optional.
     std::optional<CmTimeStamp> FindArrivalTime() const;
+    // The same, whatever the clock says now.
+    CmTimeStamp GetNotedArrivalTime() const;
     // Returns true if the first record arrived longer ago than that.
     bool IsOlderThan(CmTimeSpan age) const;
     // This does not save the configuration.

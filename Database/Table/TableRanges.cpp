@@ -189,10 +189,13 @@ CmTimeStamp CmTable::GetRecordingTime() const {
     return stored.empty() ? GetLastTimeStamp() : ParseMilliseconds(stored);
 }
 
+CmTimeStamp CmTable::GetNotedArrivalTime() const {
+    const std::string noted = GetMetaDataValue(ArrivalTimeKey);
+    return noted.empty() ? GetRecordingTime() : std::min(GetRecordingTime(), ParseMilliseconds(noted));
+}
+
 std::optional<CmTimeStamp> CmTable::FindArrivalTime() const {
-    CmTimeStamp time = GetRecordingTime();
-    if (const std::string noted = GetMetaDataValue(ArrivalTimeKey); !noted.empty())
-        time = std::min(time, ParseMilliseconds(noted));
+    const CmTimeStamp time = GetNotedArrivalTime();
     return time <= CmTimeStamp(SmStampKind::Now) ? std::optional(time) : std::nullopt;
 }
 
