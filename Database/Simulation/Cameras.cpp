@@ -305,6 +305,18 @@ void RecordHour(CmSite& site, SmCamera& camera) {
     }
 }
 
+void RecordNewestPictures(CmSite& site, SmCamera& camera) {
+    if (camera.isIdle || site.hour < camera.silentUntil) return;
+    for (int i = 0; i < 3; ++i) {
+        const CmTimeStamp begin = site.now + camera.clockError + CmTimeSpan::FromMinutes(i);
+        CloseRecorder(site, camera);
+        site.Ask([&] { OpenRecorder(site, camera); });
+        if (!camera.recorder) break;
+        SendPicture(
+            site, camera, {begin, begin + CmTimeSpan::FromSeconds(59)}, [&]() -> auto& { return *camera.recorder; });
+    }
+}
+
 bool SendPicture(CmSite& site, SmCamera& camera, const CmTimeSlice& time,
                  const std::function<CmTestRecorder&()>& getRecorder) {
     std::vector<SmExpectedRecord>& records = camera.expected.records;

@@ -39,6 +39,8 @@ struct SmCamera {
 std::vector<SmEvent> GetCameraEvents();
 
 void RecordHour(CmSite& site, SmCamera& camera);
+// Records some minutes from now on. The recorder begins again and again.
+void RecordNewestPictures(CmSite& site, SmCamera& camera);
 // Returns whether the server has acknowledged the picture.
 bool SendPicture(CmSite& site, SmCamera& camera, const CmTimeSlice& time,
                  const std::function<NmTesting::CmTestRecorder&()>& getRecorder);

@@ -71,37 +71,24 @@ void SilenceDisk(CmSite& site) {
 
 // --- Disks that are full ---
 
-// Whatever is older may be deleted then.
-void RecordNewestPictures(CmSite& site) {
-    for (SmCamera& camera : site.cameras) {
-        for (SmExpectedRecord& record : camera.expected.records)
-            if (record.fate == SmFate::Kept && !camera.expected.IsLocked(record.time)) record.fate = SmFate::Unknown;
-        if (camera.isIdle || site.hour < camera.silentUntil) continue;
-        for (int i = 0; i < 3; ++i) {
-            const CmTimeStamp begin = site.now + camera.clockError + CmTimeSpan::FromMinutes(i);
-            CloseRecorder(site, camera);
-            site.Ask([&] { OpenRecorder(site, camera); });
-            if (!camera.recorder) break;
-            SendPicture(
-                site, camera,
-                {begin, begin + CmTimeSpan::FromSeconds(59)}, [&]() -> auto& { return *camera.recorder; });
-        }
-    }
-}
-
 // The archive disk is always full, and shares it with the cameras here. Then another program takes all the space. The
 // newest pictures of each camera must survive that, although its recorder begins again and again.
 void FillDisksForAWhile(CmSite& site) {
     if (!site.AreDisksWell() || site.disks.power || site.database.configuration.forceDeleteLimit == 0) return;
-    RecordNewestPictures(site);
+    for (SmCamera& camera : site.cameras) {
+        // Whatever is older may be deleted then.
+        for (SmExpectedRecord& record : camera.expected.records)
+            if (record.fate == SmFate::Kept && !camera.expected.IsLocked(record.time)) record.fate = SmFate::Unknown;
+        RecordNewestPictures(site, camera);
+    }
     NmTesting::CmSmallDisk disk(site.database.folder.GetPath(), std::uint64_t{1} << 40);
     disk.Fill(site.database.configuration.forceDeleteLimit);
-    site.database.events.Take();
+    site.TakeEvents();
     const bool isDone = site.Ask([&] {
         site.database->Public_TriggerArchivingOfBank(site.GetPath(site.disks.all[2]));
         site.database.RunTasks();
     });
-    for (const CmDatabaseEvent& event : site.database.events.Take())
+    for (const CmDatabaseEvent& event : site.TakeEvents())
         if (isDone && event.GetId() == SmEventId::ArchivingTableFailed)
             throw std::runtime_error("On a full disk: " + event.GetMessage());
     disk.Fill(0);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "Database/Simulation/Administrator.h"
 #include "Database/Simulation/Exports.h"
 
 namespace NmSimulation {
@@ -19,8 +20,9 @@ constexpr std::uint64_t LiveTables = 1 << 20;  // They stay, whatever the limit 
 CmSite::CmSite(std::uint64_t seed, SmDiskQuality quality)
     : database(quality == SmDiskQuality::Poor ? NmTesting::SmCatalogue::SQLite : NmTesting::SmCatalogue::None),
       mRandom(seed) {
-    for (const auto& events : {GetCameraEvents(), GetClientEvents(), GetExportEvents(), GetDiskEvents(),
-                               quality == SmDiskQuality::Poor ? GetDiskFaults() : std::vector<SmEvent>()})
+    for (const auto& events :
+         {GetCameraEvents(), GetClientEvents(), GetExportEvents(), GetDiskEvents(), GetAdministratorEvents(),
+          quality == SmDiskQuality::Poor ? GetDiskFaults() : std::vector<SmEvent>()})
         mEvents.insert(mEvents.end(), events.begin(), events.end());
     mEvents.push_back({"The server restarts", 2, [](CmSite& site) { site.RestartServer(); }});
     // The next event finds tables that still wait for their repair.
@@ -76,6 +78,7 @@ std::string CmSite::LiveFor(int days) {
             if (disks.IsServerDown()) RestartServer();
             HappenAtRandom();
             for (SmCamera& camera : cameras) GoOnWatching(*this, camera);
+            TakeEvents();
             if (disks.IsServerDown()) RestartServer();
             if (hour % 24 == 0) CompareAll();
         }
@@ -147,6 +150,19 @@ void CmSite::CompareAll() {
     }
 }
 
+std::vector<NmDatabase::CmDatabaseEvent> CmSite::TakeEvents() {
+    std::vector<NmDatabase::CmDatabaseEvent> events = database.events.Take();
+    for (const NmDatabase::CmDatabaseEvent& event : events) {
+        for (const NmDatabase::CmDatabaseEvent& problem : mProblems.GetAll())
+            if (problem.GetId() == event.GetId() && problem.GetMessage() == event.GetMessage())
+                throw std::runtime_error("The server repeats itself: " + event.GetMessage());
+        // A bank that returns is examined anew.
+        if (event.GetId() == NmDatabase::SmEventId::BankAvailableAgain) mProblems.ForgetBank(event.GetBankDirectory());
+        mProblems.Note(event);
+    }
+    return events;
+}
+
 // --- The server ---
 
 bool CmSite::Ask(const std::function<void()>& request) {
@@ -175,6 +191,8 @@ bool CmSite::AreDisksWell() const {
 
 // A kill may strike during the start, too.
 void CmSite::StartServer() {
+    TakeEvents();
+    mProblems.Clear();
     std::vector<std::string> banks;
     NmDatabase::CmStickerList stickers;
     for (SmDisk& disk : disks.all) {

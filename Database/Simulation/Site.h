@@ -47,6 +47,9 @@ public:
     // The setting with which a disk keeps one record of each step when it moves them to the archive.
     std::string LinkToArchive(CmTimeSpan step) const;
 
+    // Returns the events since the last call. Throws std::runtime_error if one repeats what still holds.
+    std::vector<NmDatabase::CmDatabaseEvent> TakeEvents();
+
     int Draw(std::size_t count) { return static_cast<int>(mRandom() % count); }
     template <class Items>
     auto& DrawFrom(Items& items) {
@@ -78,6 +81,7 @@ private:
     int mRequests = 0;
     std::vector<SmEvent> mEvents;
     std::vector<std::string> mDiary;
+    NmDatabase::CmLastingProblems mProblems;  // What the server has said since its start.
 };
 
 }  // namespace NmSimulation
