@@ -343,6 +343,22 @@ TEST(RandomAccess, FindsParameterSetsThatWereSentOnce) {
     }
 }
 
+TEST(RandomAccess, APictureDoesNotGetTheParameterSetsOfAnotherCodec) {
+    NmTesting::CmClip clip = NmTesting::KeepFirstParameterSets(
+        MakeVideoClip({.codec = Codec::MPEG4, .width = 64, .height = 64, .pictures = 12, .groupLength = 1}));
+    const auto other = MakeVideoClip({.width = 64, .height = 64, .pictures = 1});
+    clip[10] = NmTesting::MakeVideoPacket(Codec::H264, other[0].GetPayload(), clip[10].time, clip[10].time);
+    NmTesting::CmSourceScript script;
+    script.AddRecords(clip);
+    const auto source = script.CreateSource();
+    source->ConnectSimple(60'000);
+    CmCountingAccess access(*source);
+    CmRandomAccessVideoDecoder decoder;
+    decoder.SetDataAccess(&access);
+    for (const std::int64_t i : {11, 10, 9})
+        EXPECT_TRUE(decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact).IsValid()) << i;
+}
+
 // A slow camera was connected again with another size. Going back, the search from the last picture gives up before it
 // has found anything, which must not count for the pictures that are nearer to the parameter sets.
 TEST(RandomAccess, AnEarlierPictureHasItsOwnSearchForParameterSets) {

@@ -42,6 +42,11 @@ std::optional<std::int64_t> GetNamedKeyTime(const ImMediaData& picture) {
     return time != 0 && time < picture.GetBeginTimeStamp() ? std::optional(time) : std::nullopt;
 }
 
+std::uint32_t GetCodecOf(const ImMediaData& picture) {
+    return CmGenericVideoStreamDataPacket(picture.GetDataPointer(), picture.GetDataSize(), SmAttach::OneThread)
+        .GetCodec();
+}
+
 SmParameterSets ReadSetsOf(const ImMediaData& picture) {
     const CmGenericVideoStreamDataPacket packet(picture.GetDataPointer(), picture.GetDataSize(), SmAttach::OneThread);
     return ReadParameterSets(packet.GetCodec(), {picture.GetMediaBodyPointer(), picture.GetMediaBodySize()});
@@ -373,7 +378,8 @@ bool CmVideoReader::GetVideoData(const CmTimeStamp& time, TimeMatch match, bool 
         entry ? entry->FindAtOrBefore(found.GetAsMilliseconds(), SmPictures::All) : nullptr;
     if (picture == nullptr) return false;
     CmBytes sets;
-    if (picture->isKey && ReadSetsOf(*picture->data).AreMissing()) sets = FindParameterSets(picture->time);
+    if (picture->isKey && ReadSetsOf(*picture->data).AreMissing())
+        sets = FindParameterSets(picture->time, GetCodecOf(*picture->data));
     CopyPacket(*picture->data, packet);
     if (!sets.empty()) AddParameterSets(std::move(sets), packet);
     packet.SetNotes(std::make_shared<SmItemNotes>(entry->record, *picture->data));
@@ -396,28 +402,29 @@ bool CmVideoReader::GetVideoDataTime(const CmTimeStamp& time, TimeMatch match, b
 // --- What belongs to a picture ---
 
 // Some cameras send the parameter sets in a packet of their own.
-CmVideoReader::CmBytes CmVideoReader::SmEntry::FindParameterSets(std::int64_t time) const {
+CmVideoReader::CmBytes CmVideoReader::SmEntry::FindParameterSets(std::int64_t time, std::uint32_t codec) const {
     for (auto picture = pictures.rbegin(); picture != pictures.rend(); ++picture)
-        if (picture->time < time)
+        if (picture->time < time && GetCodecOf(*picture->data) == codec)
             if (SmParameterSets sets = ReadSetsOf(*picture->data); sets.areComplete) return std::move(sets.content);
     return {};
 }
 
-CmVideoReader::CmBytes CmVideoReader::FindFirstParameterSets(std::int64_t keyTime) {
+CmVideoReader::CmBytes CmVideoReader::FindFirstParameterSets(std::int64_t keyTime, std::uint32_t codec) {
     mPlayback->MoveTo(keyTime, MoveToMode::TimeOrBefore);
     const bool hasEarlierSequence = mPlayback->MovePreviousSequence() == StatusSuccess;
     const auto record =
         Read(hasEarlierSequence ? mPlayback->MoveNextSequence() : mPlayback->MoveFirst(), SmSearch::Forward);
     CmEntry entry = record ? Remember(record) : nullptr;
     for (std::uint64_t bytes = 0; entry && entry->begin < keyTime && bytes <= MostBytesSearched;) {
-        if (CmBytes sets = entry->FindParameterSets(keyTime); !sets.empty()) return sets;
+        if (CmBytes sets = entry->FindParameterSets(keyTime, codec); !sets.empty()) return sets;
         bytes += entry->size;
         entry = FindNext(entry);
     }
     return {};
 }
 
-CmVideoReader::CmBytes CmVideoReader::FindParameterSets(std::int64_t keyTime) {
+CmVideoReader::CmBytes CmVideoReader::FindParameterSets(std::int64_t keyTime, std::uint32_t codec) {
+    if (mParameterSets && mParameterSets->codec != codec) mParameterSets.reset();
     const auto isKnown = [&](std::int64_t time) {
         return mParameterSets && mParameterSets->begin <= time && time <= mParameterSets->end;
     };
@@ -431,9 +438,9 @@ CmVideoReader::CmBytes CmVideoReader::FindParameterSets(std::int64_t keyTime) {
     for (CmEntry entry = FindEntry(keyTime); entry && entry->record && bytes <= MostBytesSearched;
          entry = FindEntry(entry->begin - 1)) {
         begin = std::min(begin, entry->begin);
-        sets = entry->FindParameterSets(keyTime);
+        sets = entry->FindParameterSets(keyTime, codec);
         if (!sets.empty()) {
-            mParameterSets = {begin, keyTime, sets};
+            mParameterSets = {begin, keyTime, codec, sets};
             return sets;
         }
         if (isKnown(entry->begin)) {
@@ -443,13 +450,13 @@ CmVideoReader::CmBytes CmVideoReader::FindParameterSets(std::int64_t keyTime) {
         bytes += entry->size;
         if (isStartSearched || keyTime - begin <= LongestTimeSearched) continue;
         isStartSearched = true;
-        sets = FindFirstParameterSets(keyTime);
+        sets = FindFirstParameterSets(keyTime, codec);
         if (!sets.empty()) break;
     }
-    if (!isStartSearched) sets = FindFirstParameterSets(keyTime);
+    if (!isStartSearched) sets = FindFirstParameterSets(keyTime, codec);
     // Earlier key frames can be near parameter sets that this search did not reach, so they get a search of their own.
     if (!sets.empty() || CountPassedRecords() == passedRecords)
-        mParameterSets = {keyTime - (keyTime - begin) / 2, keyTime, sets};
+        mParameterSets = {keyTime - (keyTime - begin) / 2, keyTime, codec, sets};
     return sets;
 }
 

@@ -83,8 +83,8 @@ private:
         void SetRecord(CmRecord video);
         bool ContinuesGroup() const { return !pictures.empty() && !pictures.front().isKey; }
         const SmPicture* FindAtOrBefore(std::int64_t time, SmPictures wanted) const;
-        // Returns the last parameter sets before the time.
-        CmBytes FindParameterSets(std::int64_t time) const;
+        // Returns the codec's last parameter sets before the time. Two tables that are played as one can have two.
+        CmBytes FindParameterSets(std::int64_t time, std::uint32_t codec) const;
         // Returns false if they are from two recordings of the same time. The later one may be this one, read again.
         bool MayPrecede(const SmEntry& later) const;
         void SetKeyTime(std::optional<std::int64_t> time) {
@@ -110,6 +110,7 @@ private:
     // The parameter sets of all key frames between two times. They are empty if none were found.
     struct SmParameterSetsSpan {
         std::int64_t begin, end;
+        std::uint32_t codec;
         CmBytes content;
     };
 
@@ -144,9 +145,9 @@ private:
     // Returns the key frame of the record's first picture, or nothing if it is lost.
     std::optional<std::int64_t> FindKeyTime(const CmEntry& entry);
     // Returns the parameter sets that a key frame without its own depends on, or nothing if they cannot be found.
-    CmBytes FindParameterSets(std::int64_t keyTime);
+    CmBytes FindParameterSets(std::int64_t keyTime, std::uint32_t codec);
     // Returns the first ones in the sequence of the key frame.
-    CmBytes FindFirstParameterSets(std::int64_t keyTime);
+    CmBytes FindFirstParameterSets(std::int64_t keyTime, std::uint32_t codec);
 
     ImPlaybackSourceToolkit* const mPlayback;
     ImPlaybackCache* const mCache;  // The source again if it is a cache, otherwise null.
