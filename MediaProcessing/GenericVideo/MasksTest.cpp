@@ -48,9 +48,11 @@ CmMaskedClip MakeMaskedClip(std::uint32_t codec) {
     return clip;
 }
 
-// Returns the masks of all pictures. A picture that shows pink beside its mask has an exclamation mark after it.
-std::vector<std::string> FindMasks(const CmMaskedClip& clip, int threads = 1) {
+// Returns the masks of all pictures. A picture that shows pink beside its mask, or anywhere, has an exclamation mark
+// after it.
+std::vector<std::string> FindMasks(const CmMaskedClip& clip, int threads = 1, bool looksBehindMasks = false) {
     struct SmConsumer : ImSurfaceConsumer {
+        explicit SmConsumer(bool all) : looksBehindMasks(all) {}
         void OnSurface(const DxSurfacePtr& surface) override {
             const std::string mask = ToText(surface->GetMask());
             CmImage image;
@@ -59,13 +61,14 @@ std::vector<std::string> FindMasks(const CmMaskedClip& clip, int threads = 1) {
             bool showsPink = false;
             for (std::uint64_t y = 0; y < cb.height; ++y)
                 for (std::uint64_t x = 0; x < cb.width; ++x)
-                    showsPink |= (mask.empty() || mask[x * mask.size() / cb.width] == '.') &&
+                    showsPink |= (looksBehindMasks || mask.empty() || mask[x * mask.size() / cb.width] == '.') &&
                                  *cb.GetPixelAddress(x, y) > 150 && *cr.GetPixelAddress(x, y) > 150;
             masks.push_back(mask + (showsPink ? "!" : ""));
         }
         void OnDecodingFailed() override {}
+        const bool looksBehindMasks;
         std::vector<std::string> masks;
-    } consumer;
+    } consumer(looksBehindMasks);
     CmSequentialVideoDecoder decoder({.numberOfThreads = threads}, &consumer);
     for (const SmMaskedPacket& each : clip) {
         CmGenericByteData packet = Attach(each.packet.bytes);
@@ -156,6 +159,46 @@ TEST(Masks, StayWithTheirPacketsIfTimesAreEqual) {
         each.packet = NmTesting::MakeVideoPacket(SmVideoCodec::JPEG, each.packet.GetPayload(), 1000, 1000);
     EXPECT_EQ(FindMasks(clip), (std::vector<std::string>{Left, Left, Left, Left, Right, Right, Right, Right, Right,
                                                          Right, Right, Right}));
+}
+
+// 64 columns at the left are coded but not shown.
+TEST(Masks, AreErasedFromTheCroppedPictureAfterALoss) {
+    for (const auto& [codec, filter] : {std::pair(SmVideoCodec::H264, "h264"), {SmVideoCodec::H265, "hevc"}}) {
+        CmMaskedClip clip;
+        for (const SmClipPacket& packet :
+             MakeVideoClip({.codec = codec,
+             .width = 320,
+             .pictures = 6,
+             .groupLength = 6,
+             .source = "color=c=0x284628",
+             .filters = "noise=c0s=20:c0f=t,drawbox=x=64:y=0:w=120:h=ih:color=0xFF78FF:t=fill",
+             .arguments = {"-bsf:v", std::string(filter) + "_metadata=crop_left=64"}}))
+            clip.push_back({packet, Left});
+        clip.erase(clip.begin() + 2);
+        const std::string whole = Left + "!";
+        EXPECT_EQ(FindMasks(clip, 1, /*looksBehindMasks=*/true),
+                  (std::vector<std::string>{whole, whole, Left, Left, Left}))
+            << codec;
+    }
+}
+
+// Several pictures are decoded at once until the first key frame with a mask. Nothing can be erased from them.
+TEST(Masks, CoverAllAfterDamageInTheGroupInWhichTheyBegin) {
+    for (const bool hasZeros : {false, true}) {
+        CmMaskedClip clip;
+        for (const SmClipPacket& packet : MakeVideoClip(
+                 {.pictures = 12, .groupLength = 6, .source = "color=c=0x284628", .filters = "noise=c0s=20:c0f=t"}))
+            clip.push_back({packet, clip.size() < 2 ? ".." : Left});
+        if (hasZeros) {
+            Bytes& bytes = clip[3].packet.bytes;
+            std::fill(bytes.end() - std::ssize(bytes) / 2, bytes.end() - std::ssize(bytes) / 4, 0);
+        } else {
+            CutShort(clip[3].packet);
+        }
+        std::vector<std::string> expected{"..", "..", Left, Whole, Whole, Whole};
+        expected.resize(clip.size(), Left);
+        EXPECT_EQ(FindMasks(clip, /*threads=*/4), expected) << hasZeros;
+    }
 }
 
 // An MPEG-4 picture whose header ends in zeros says that it is not coded. For the codec, that is no damage.

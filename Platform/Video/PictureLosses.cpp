@@ -66,19 +66,22 @@ void Replace(const AVFrame& frame, const SmArea& area, const AVFrame* source) {
         NmPixels::Copy(Cut(*source, plane, area), Cut(frame, plane, area));
 }
 
-// Returns what is hidden, and as much around it as filters and the rounding of the mask can touch.
+// Returns what is hidden, and as much around it as filters and the rounding of the mask can touch. The mask lies over
+// the cropped picture. See AddFrame.
 std::vector<SmArea> FindHidden(const AVFrame& frame, const SmHiddenCells& hidden) {
     constexpr int margin = 16;
     std::vector<SmArea> areas;
     const int columns = hidden.columns, rows = static_cast<int>(hidden.cells.size()) / columns;
+    const int cropX = static_cast<int>(frame.crop_right), width = frame.width - cropX;
+    const int cropY = static_cast<int>(frame.crop_bottom), height = frame.height - cropY;
     for (int row = 0; row < rows; ++row) {
         const auto begin = hidden.cells.begin() + std::ptrdiff_t{row} * columns, end = begin + columns;
         for (auto first = std::find(begin, end, true); first != end;) {
             const auto last = std::find(first, end, false);
-            areas.push_back({std::max(static_cast<int>(first - begin) * frame.width / columns - margin, 0),
-                             std::max(row * frame.height / rows - margin, 0),
-                             std::min(static_cast<int>(last - begin) * frame.width / columns + margin, frame.width),
-                             std::min((row + 1) * frame.height / rows + margin, frame.height)});
+            areas.push_back({std::max(static_cast<int>(first - begin) * width / columns - margin, 0),
+                             std::max(row * height / rows - margin, 0),
+                             std::min(static_cast<int>(last - begin) * width / columns + cropX + margin, frame.width),
+                             std::min((row + 1) * height / rows + cropY + margin, frame.height)});
             first = std::find(last, end, true);
         }
     }
@@ -154,9 +157,12 @@ void CmPictureLosses::BeginPacket(CmSharedHiddenCells hidden) {
 }
 
 // No exception may pass through libavcodec, so the list may not grow beyond its capacity.
-bool CmPictureLosses::AddFrame(const AVFrame& frame) {
+bool CmPictureLosses::AddFrame(const AVFrame& frame, const AVCodecContext& context) {
     Owned<AVFrame> held(mHeld.size() < mHeld.capacity() ? av_frame_clone(&frame) : nullptr);
     if (!held) return false;
+    // libavcodec does not tell yet on which sides it will crop the frame.
+    held->crop_right = static_cast<std::size_t>(std::max(frame.width - context.width, 0));
+    held->crop_bottom = static_cast<std::size_t>(std::max(frame.height - context.height, 0));
     // A picture also gets a frame for each reference that is missing. In H.265 they come after its own, and in H.264
     // before it.
     const bool isMissing = mDecoding != nullptr && mCodec == SmCodec::H265;

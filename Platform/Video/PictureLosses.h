@@ -29,9 +29,8 @@ public:
 
     // Call this before each packet with what it hides.
     void BeginPacket(CmSharedHiddenCells hidden);
-    // Call this for each frame that libavcodec allocates for the packet. Returns false without memory, and never
-    // throws.
-    bool AddFrame(const AVFrame& frame);
+    // Call this for each frame that libavcodec allocates for the packet. Returns false without memory.
+    bool AddFrame(const AVFrame& frame, const AVCodecContext& context);
     // Only for H.265. The results are those of libavcodec's decoding functions.
     void BeginSlice();
     void EndSlice(std::span<const int> results);

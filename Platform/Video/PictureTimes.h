@@ -19,6 +19,7 @@ struct SmUnitLabel {
     std::int64_t tag = 0;
     std::uint64_t time = 0;  // In any unit; times are only compared.
     bool key = false;        // The unit begins a group of pictures.
+    bool isInvalid = false;  // Some of the data is known to be wrong. Set by the engine.
 };
 
 enum class SmLoss {

@@ -225,7 +225,7 @@ int CmLibavEngine::AllocateFrame(AVCodecContext* context, AVFrame* frame, int fl
     const auto sent = std::ranges::find(engine.mSent, frame->pts, &SmSent::id);
     if (result < 0 || sent == engine.mSent.end()) return result;
     sent->hasFrame = true;
-    if (engine.UsesFrameThreads() || engine.mLosses.AddFrame(*frame)) return result;
+    if (engine.UsesFrameThreads() || engine.mLosses.AddFrame(*frame, *context)) return result;
     av_frame_unref(frame);
     return AVERROR(ENOMEM);
 }
@@ -390,11 +390,12 @@ void CmLibavEngine::KeepHeaders(Bytes headers) {
 
 SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, const SmUnit& unit) {
     Bytes bytes = unit.bytes;
-    const SmUnitLabel& label = unit.label;
+    SmUnitLabel label = unit.label;
+    label.isInvalid = coded.hasZeros;
     // If the data of a slice with arithmetic coding is cut short, libavcodec reads zeros and decodes blocks from them
-    // up to the end of the picture. These bytes mean "end of the slice" instead, so that Complete finds the missing
-    // blocks. After the real end of a slice they are ignored. Zeros at the end of the data belong to no slice, and may
-    // stand for lost data.
+    // up to the end of the picture. These bytes mean "end of the slice" instead, so that CmPictureLosses finds
+    // the missing blocks. After the real end of a slice they are ignored. Zeros at the end of the data belong to no
+    // slice, and may stand for lost data.
     constexpr std::size_t endOfSliceBytes = 4096;
     while (coded.usesCabac && !bytes.empty() && bytes.back() == 0) bytes = bytes.first(bytes.size() - 1);
     std::vector<std::uint8_t> joined = std::exchange(mHeaders, {});
@@ -484,7 +485,9 @@ void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
     const Id id = frame->pts;
     if (HasTenBits(frame->format)) frame = RoundToEightBits(*frame, *chroma);
     SmPicture picture = Describe(*frame, *chroma, *label);
-    picture.damaged = mLosses.IsInIncompleteGroup(id);
+    // With frame threads, libavcodec conceals what is missing.
+    const bool isConcealed = UsesFrameThreads() && (frame->decode_error_flags != 0 || label->isInvalid);
+    picture.damaged = isConcealed || mLosses.IsInIncompleteGroup(id);
     picture.erasesHidden = !UsesFrameThreads();
     // The H.264 decoder's own value is that of an earlier sequence header if the last one does not tell.
     picture.fullRange = mFormat && mFormat->fullRange;

@@ -60,7 +60,7 @@ struct SmPicture {
     SmFieldOrder fieldOrder = SmFieldOrder::Progressive;
     bool intra = false;
     // Data of the last key picture is missing, and nothing could take its place so well that the pictures that follow
-    // show no false motion.
+    // show no false motion. With threads that work on several pictures: data of this picture is missing.
     bool damaged = false;
     // After a loss, what is hidden has been erased from all pictures to which this one can refer. Threads that work on
     // several pictures at once prevent that.
