@@ -191,8 +191,6 @@ bool CmSite::AreDisksWell() const {
 
 // A kill may strike during the start, too.
 void CmSite::StartServer() {
-    TakeEvents();
-    mProblems.Clear();
     std::vector<std::string> banks;
     NmDatabase::CmStickerList stickers;
     for (SmDisk& disk : disks.all) {
@@ -203,6 +201,8 @@ void CmSite::StartServer() {
         for (const auto& [id, time] : camera.expected.stickers)
             stickers.push_back({camera.name, {id, time.GetBegin(), time.GetEnd()}});
     for (int attempt = 0; !Ask([&] {
+             TakeEvents();
+             mProblems.Clear();
              database.Start({});
              database->AddConfiguredBanks(banks);
              // With an empty list, those that the banks have stored stay in force.
