@@ -183,7 +183,9 @@ void TableRecoveryActionHandler::LoadRecentFolders() {
         const std::uint64_t folder = each.second->GetTableBank()->GetFolderInode();
         const bool isSameFolder = folder != 0 && folder == live->second->GetTableBank()->GetFolderInode();
         const bool isLater = each.second->GetRecordingTime() > live->second->GetRecordingTime();
-        if (!isSameFolder && !(isLater && recent.contains(each.first))) return false;
+        // The next split may have taken the temporary name of the one that was listed.
+        const bool isRecent = recent.contains(each.first) || IsSplitName(each.first, each.second->GetArchiveSource());
+        if (!isSameFolder && !(isLater && isRecent)) return false;
         mResult.postponed.erase(each.first);
         mBank.DetachTableBank(each.first);
         return true;

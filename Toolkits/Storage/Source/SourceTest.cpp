@@ -556,6 +556,27 @@ TEST(StorageSourceOpening, FindsAnArchiveThatReachesABankWhichIsOpenAlready) {
     EXPECT_EQ(CmTestPlayer(source).PlayAll(), MakePictures(0, 10));
 }
 
+// Each split gives the live table's folder the same temporary name for a moment.
+TEST(StorageSourceOpening, PlaysInOrderIfAnotherSplitUsesTheTemporaryNameBeforeItIsOpened) {
+    const CmSkippedSyncs skippedSyncs;
+    CmMomentOfOpening moment;
+    const CmTestServer server;
+    CmTestRecording recording(server, "gate");
+    const auto split = [&](int first, int end) {
+        recording.Add(MakePictures(first, end));
+        return server.GetBank() + "/" + recording.connection->CreateLocalArchive("gate", {});
+    };
+    const std::string archive = split(0, 5), temporary = server.GetBank() + "/gate_TEMP";
+    std::filesystem::rename(archive, temporary);
+    moment.Set(temporary, [&] {
+        std::filesystem::rename(temporary, archive);
+        split(5, 50);
+        std::filesystem::rename(split(50, 55), temporary);
+    });
+    // The live table had been opened before, so it ends with the second split.
+    EXPECT_EQ(CmTestPlayer(DescribeBankSource(server.GetBank(), "gate")).PlayAll(), MakePictures(0, 50));
+}
+
 TEST_F(StorageSource, RemovesExactlyItsOwnBanksFromASharedServer) {
     RecordTwoSequences();
     const CmTemporaryFolder other;
