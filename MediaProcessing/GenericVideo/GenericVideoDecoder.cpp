@@ -119,7 +119,10 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideo
     mHasFailed = true;  // Until the decoder has taken the packet.
     // A time of 0 means that it is unknown.
     const bool isOrphan = mKeyTime != packet.keyTimeStamp && packet.keyTimeStamp != CmTimeStamp(0);
-    if (isOrphan && !FindsKeyFrames()) return {.status = {.usedImplementation = mUsedImplementation}};
+    if (isOrphan && !FindsKeyFrames()) {
+        DrainAll();  // Afterwards the decoder waits for the next key frame, and shows no picture that refers to these.
+        return {.status = {.usedImplementation = mUsedImplementation}};
+    }
     mPayloadLength = packet.payloadLength;
 
     if (!mDecoder || (mImplementationChanged && !repeated)) {
@@ -138,6 +141,8 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideo
         repeated = false;
     }
 
+    // The first pictures of an open group would refer to those that are missing.
+    if (!repeated && packet.IsKeyFrame() && !FindsKeyFrames() && mMasks.IsGapBefore(packet)) DrainAll();
     if (!repeated) mImageIndex = mEstimatedFromIndex = mPixels = 0;
     SmFrameInfo input = DescribeNextPicture(packet);
     input.frameTag = repeated ? mTracker.AddRepeat() : mTracker.Add(packet, mMasks.Add(packet, bytes.GetNotes()));

@@ -45,6 +45,10 @@ std::shared_ptr<const NmPlatform::SmHiddenCells> FindHiddenCells(const CmPrivacy
 
 }  // namespace
 
+bool CmPictureMasks::IsGapBefore(const CmRawVideoByteDataAccess& packet) const {
+    return HasGap(mLastSequenceNumber, packet.sequenceNumber);
+}
+
 std::uint64_t CmPictureMasks::Add(const CmRawVideoByteDataAccess& packet, CmSharedNotes notes) {
     const bool isKeyFrame = packet.IsKeyFrame(), followsDrop = notes && notes->followsLoss;
     const bool hasGap = HasGap(std::exchange(mLastSequenceNumber, packet.sequenceNumber), packet.sequenceNumber);

@@ -23,6 +23,8 @@ namespace NmMediaProcessing {
 
 class CmPictureMasks {
 public:
+    // Returns whether packets are missing between the last one that was added and this one.
+    bool IsGapBefore(const CmRawVideoByteDataAccess& packet) const;
     // Call this once for each packet, before it is decoded. Returns a number for Describe.
     std::uint64_t Add(const CmRawVideoByteDataAccess& packet, CmSharedNotes notes);
     // Tells the decoder what the latest packet hides, and for its first picture whether anything was lost before it.

@@ -273,6 +273,43 @@ TEST(Streams, ParameterSetsMayComeInAPacketOfTheirOwn) {
     }
 }
 
+// The first pictures of an open group refer to the group before it.
+TEST(Streams, AfterAGapAnOpenGroupShowsOnlyWholePictures) {
+    const std::pair<std::uint32_t, std::vector<std::string>> codecs[] = {
+        {Codec::H264, {"-x264-params", "open-gop=1"}},
+        {Codec::H265, {"-x265-params", "log-level=none:pools=none:scenecut=0:open-gop=1:repeat-headers=1:info=0"}}};
+    for (const auto& [codec, arguments] : codecs) {
+        constexpr std::size_t group = 9, length = 4 * group;
+        const CmClip clip = StampInCodingOrder(
+            MakeVideoClip(
+                {.codec = codec, .pictures = length, .groupLength = group, .bPictures = 2, .arguments = arguments}),
+            codec, TimeOfPicture(0));
+        const std::vector<CmImage> whole = DecodeAll(clip);
+        const auto isKey = [](const NmTesting::SmClipPacket& packet) { return packet.keyFrame; };
+        const auto second = std::find_if(clip.begin() + 1, clip.end(), isKey);
+        const auto third = std::find_if(second + 1, clip.end(), isKey);
+        // Live packets are numbered. Without numbers, only the loss of a key frame is noticed.
+        for (const bool isNumbered : {true, false}) {
+            const auto lost = isNumbered ? third - 4 : second, end = isNumbered ? third : second + 1;
+            CmClip rest;
+            std::int64_t keyTime = 0;
+            for (auto packet = clip.begin(); packet != clip.end(); ++packet) {
+                if (packet->keyFrame) keyTime = packet->time;
+                const auto payload = packet->GetPayload();
+                const auto number = static_cast<std::uint16_t>(isNumbered ? packet - clip.begin() + 1 : 0);
+                if (packet < lost || packet >= end)
+                    rest.push_back(NmTesting::MakeVideoPacket(codec, Bytes(payload.begin(), payload.end()),
+                                                              packet->time, keyTime, number));
+            }
+            SCOPED_TRACE(testing::Message() << codec << (isNumbered ? ", numbered" : ""));
+            const std::vector<CmImage> images = DecodeAll(rest);
+            EXPECT_GE(images.size(), length - (isNumbered ? 6 : group + 2));
+            for (const CmImage& image : images)
+                EXPECT_EQ(std::ranges::count(whole, GetPixels(image), GetPixels), 1) << GetTime(image);
+        }
+    }
+}
+
 // Cameras with a constant bit rate fill small pictures up. That must not look like a picture of another size, whose
 // parameter sets were lost.
 TEST(Streams, FillerDataChangesNoPicture) {
