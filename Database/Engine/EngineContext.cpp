@@ -22,9 +22,11 @@ std::shared_ptr<ITableDatabase> OrVoid(std::shared_ptr<ITableDatabase> catalogue
     return catalogue ? std::move(catalogue) : std::make_shared<VoidTableDatabase>();
 }
 
-// The catalogue's files are opened again and again.
-SmDatabaseConfiguration WithAbsolutePath(SmDatabaseConfiguration settings) {
+SmDatabaseConfiguration Normalize(SmDatabaseConfiguration settings) {
+    // The catalogue's files are opened again and again.
     settings.tableDatabase.path = MakeAbsolutePath(settings.tableDatabase.path);
+    // A negative limit would split the table before each record.
+    settings.tableSplit.maxTime = std::max(settings.tableSplit.maxTime, NmTimeStamp::CmTimeSpan());
     return settings;
 }
 
@@ -32,7 +34,7 @@ SmDatabaseConfiguration WithAbsolutePath(SmDatabaseConfiguration settings) {
 
 CmEngineContext::CmEngineContext(SmDatabaseConfiguration settings, const SmEngineServices& services)
     : SmEngineServices(services),
-      configuration(WithAbsolutePath(std::move(settings))),
+      configuration(Normalize(std::move(settings))),
       tableDatabase(MakeTableDatabase(configuration.tableDatabase, services.events)),
       catalogue(services.events, OrVoid(tableDatabase)) {}
 

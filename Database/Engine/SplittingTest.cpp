@@ -52,6 +52,13 @@ TEST_P(Engine, SplitsAGrowingTableAndReadsItBackAfterEveryKindOfStart) {
     EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::RepairingTableBegun)));
 }
 
+TEST_P(Engine, ANegativeTimeLimitIsNone) {
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(-1);
+    Restart();
+    db.Record("Gate", "a", 0, 70);
+    EXPECT_THAT(Archives(), IsEmpty());
+}
+
 TEST(EngineAfterAPowerCut, HasWhatWasThereAtTheLastSplitOrClose) {
     const CmManualClock clock(SmSleeps::AdvanceTheClock);
     bool struck = true;
