@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <optional>
 #include <random>
 
 #include "Database/Merge/MergeForTests.h"
 #include "Database/Merge/MergeTableReadCursor.h"
 #include "Database/Merge/MergedRuns.h"
+#include "Database/Merge/MergedRunsReadCursor.h"
 #include "Database/Operations/ClientErrors.h"
 
 namespace NmDatabase {
@@ -249,6 +251,83 @@ TEST(MergedRuns, WhatWasRecordedBeforeAClockWasSetBackStaysTogether) {
         ASSERT_EQ(runs.size(), 2u);
         EXPECT_EQ(runs[0].recorded[isFirst ? 0 : 1].only, (std::set{CmTimeStamp(190), CmTimeStamp(390)}));
         EXPECT_EQ(runs[0].recorded[isFirst ? 1 : 0].only, std::set{CmTimeStamp(290)});
+    }
+}
+
+// Without the live table, these are in the order of their ages.
+struct SmAgedTable {
+    std::int64_t age, time;  // It holds a single picture.
+};
+using CmAgedTables = std::vector<SmAgedTable>;
+
+class CmAgedCursor final : public CmMemoryCursor {
+public:
+    CmAgedCursor(const CmAgedTables& tables, const SmRecordedSpan& span)
+        : CmMemoryCursor(MakeTimeLine(tables, span)), mTables(tables) {}
+
+    NmInterface::SmCursorPlace GetPlace() const override {
+        const CmTimeStamp time = GetCurrentTimeStamp();
+        for (const SmAgedTable& table : mTables)
+            if (time == CmTimeStamp(table.time)) return {time, CmTimeStamp(table.age), {}};
+        return {time, {}, {}};
+    }
+
+private:
+    static CmTimeLine MakeTimeLine(const CmAgedTables& tables, const SmRecordedSpan& span) {
+        CmTimeLine timeLine;
+        for (const SmAgedTable& table : tables)
+            if (span.Contains(CmTimeStamp(table.age))) timeLine.push_back({{table.time}});
+        std::ranges::sort(timeLine);
+        return timeLine;
+    }
+
+    const CmAgedTables& mTables;
+};
+
+// While a disk is away, another one can get tables of the same ages, or a live table that is older than its archives.
+TEST(MergedRuns, PlayEveryTableOnceWhateverItsAge) {
+    const struct {
+        const char* name;
+        CmAgedTables tables;
+        const char* played;
+    } cases[] = {
+        {"ArchivesOfOneAge",
+         {{1, 1000}, {2, 2000}, {2, 6000}, {3, 1010}, {3, 7000}, {4, 8000}},
+         "1000-1000 2000-2000 4000-4000 6000-6000 1010-1010 7000-7000 8000-8000"},
+        {"LiveTableAsOldAsAnArchive",
+         {{1, 1000}, {2, 2000}, {3, 1010}, {2, 8000}},
+         "1000-1000 1010-1010 2000-2000 4000-4000 8000-8000"},
+        {"LiveTableOlderThanAnArchive",
+         {{1, 1000}, {3, 2000}, {4, 1010}, {2, 8000}},
+         "1000-1000 2000-2000 1010-1010 4000-4000 8000-8000"},
+    };
+    struct SmRun {
+        CmAgedCursor first, second;
+        CmMergeTableReadCursor merged{{&first, &second}};
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto describe = [](const CmAgedTables& tables) {
+            std::vector<SmRecordedTable> recorded;
+            for (const SmAgedTable& table : tables) {
+                const CmTimeStamp time(table.time);
+                recorded.push_back({CmTimeStamp(table.age), {time, time}, time});
+            }
+            return recorded;
+        };
+        const CmAgedTables other = {{1, 4000}};
+        CmMergedRunsReadCursor cursor(
+            [&](CmTimeStamp) {
+                return CmMergedRunsReadCursor::CmTables{describe(c.tables), describe(other)};
+            },
+            [&](const std::vector<SmRecordedSpan>& spans) {
+                const std::shared_ptr<SmRun> run(new SmRun{{c.tables, spans[0]}, {other, spans[1]}});
+                return CmMergedRunsReadCursor::CmCursor(run, &run->merged);
+            },
+            {});
+        const CmColumnId media = cursor.GetColumnId(MediaColumnName);
+        for (const SmMoveMode direction : {After, Before})
+            EXPECT_EQ(Describe(Walk(cursor, media, direction)), c.played);
     }
 }
 

@@ -1,6 +1,7 @@
 #include "Database/Merge/MergedRuns.h"
 
 #include <algorithm>
+#include <map>
 #include <tuple>
 #include <utility>
 
@@ -20,16 +21,21 @@ struct SmPart {
     SmRecordedTable table;
 };
 
-// Adds the tables of one live table in the order in which it is played alone.
-void AddParts(std::size_t live, std::vector<SmRecordedTable> tables, CmTimeStamp searchedAt,
+// Adds the tables of one live table in the order in which it is played alone. Those of the same age are one part,
+// because a cursor cannot tell them apart. Most of them are copies.
+void AddParts(std::size_t live, const std::vector<SmRecordedTable>& tables, CmTimeStamp searchedAt,
               std::vector<SmPart>& parts) {
     if (tables.empty()) return;
-    tables.erase(std::unique(tables.begin(), tables.end(), AreCopies), tables.end());
-    const SmRecordedTable newest = tables.back();
-    tables.pop_back();
+    std::map<CmTimeStamp, SmRecordedTable> byAge;
+    for (const SmRecordedTable& table : tables) {
+        SmRecordedTable& joined = byAge.try_emplace(table.recorded, table).first->second;
+        joined.slice = joined.slice.Unite(table.slice);
+        joined.lastRecord = std::max(joined.lastRecord, table.lastRecord);
+    }
+    const SmRecordedTable newest = byAge.extract(tables.back().recorded).mapped();
     CmPlayingOrder order;
     std::vector<std::pair<SmTablePlace, SmRecordedTable>> played;
-    for (const SmRecordedTable& table : tables) played.emplace_back(order.Add(table), table);
+    for (const auto& [age, table] : byAge) played.emplace_back(order.Add(table), table);
     order.SetLive(newest.recorded, newest.slice, searchedAt);
     for (auto& each : played) each.first = order.GetPlace(each.first);
     std::ranges::sort(played, {}, [](const auto& each) { return each.first.number; });

@@ -21,22 +21,26 @@ CmTimeSpan GetDistance(const CmTimeSlice& slice, CmTimeStamp time) {
 // record of it.
 void AddIfDeleted(std::vector<SmRecordedTable>& tables, const std::vector<SmRecordedTable>& former,
                   const SmCursorPlace& place) {
-    const auto next = std::ranges::lower_bound(tables, place.age, {}, &SmRecordedTable::recorded);
-    if (next != tables.end() && next->recorded == place.age) return;
+    if (std::ranges::find(tables, place.age, &SmRecordedTable::recorded) != tables.end()) return;
+    const auto next = std::ranges::find_if(tables, [&](const auto& each) { return each.recorded > place.age; });
     const auto known = std::ranges::find(former, place.age, &SmRecordedTable::recorded);
     const CmTimeSlice current(place.time, place.time);
     tables.insert(next, {place.age, known != former.end() ? current.Unite(known->slice) : current, place.time});
 }
 
-// Returns the span that has only the run's tables. All of them are given, in the order in which they were recorded.
+// Returns the span that has only the run's tables. All of them are given. The last one, which is live, can be older
+// than archives that came from another disk or camera.
 SmRecordedSpan MakeSpan(const std::set<CmTimeStamp>& run, const std::vector<SmRecordedTable>& tables) {
     SmRecordedSpan span;
     if (run.empty()) span.last = span.first;  // No table is as old as this.
+    std::vector<CmTimeStamp> ages;
+    for (const SmRecordedTable& table : tables) ages.push_back(table.recorded);
+    std::ranges::sort(ages);
     bool continues = false;
-    for (const SmRecordedTable& table : tables) {
-        const bool isWanted = run.contains(table.recorded);
-        if (isWanted && !continues) span.parts.emplace_back(table.recorded, table.recorded);
-        if (isWanted) span.parts.back().second = table.recorded;
+    for (const CmTimeStamp age : ages) {
+        const bool isWanted = run.contains(age);
+        if (isWanted && !continues) span.parts.emplace_back(age, age);
+        if (isWanted) span.parts.back().second = age;
         continues = isWanted;
     }
     return span;
