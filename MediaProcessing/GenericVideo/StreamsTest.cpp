@@ -310,6 +310,41 @@ TEST(Streams, AfterAGapAnOpenGroupShowsOnlyWholePictures) {
     }
 }
 
+// libavcodec refuses such a picture. Long groups would otherwise cost a viewer many seconds.
+TEST(Streams, AnH265KeyFrameWithoutItsFirstSliceCostsOnlyItself) {
+    constexpr int group = 5;
+    const std::string slices =
+        "log-level=none:pools=2:frame-threads=1:scenecut=0:open-gop=0:repeat-headers=1:info=0:ctu=16:slices=3";
+    for (const int width : {176, 192}) {
+        SCOPED_TRACE(width);
+        CmClip clip = MakeVideoClip({.codec = Codec::H265, .pictures = group, .arguments = {"-x265-params", slices}});
+        clip = Append(clip, MakeVideoClip({.codec = Codec::H265,
+                                           .width = width,
+                                           .pictures = 2 * group,
+                                           .beginTime = TimeOfPicture(group),
+                                           .arguments = {"-x265-params", slices}}));
+        const std::vector<CmImage> whole = DecodeAll(clip);
+        const Bytes key(clip[group].GetPayload().begin(), clip[group].GetPayload().end()), slice{0, 0, 1, 0x28};
+        const auto first = static_cast<std::size_t>(Find(key, slice)), rest = first + slice.size();
+        const std::size_t second = rest + static_cast<std::size_t>(Find(Slice(key, rest, key.size()), slice));
+        ASSERT_LT(second, key.size());
+        clip[group] =
+            NmTesting::MakeVideoPacket(Codec::H265, Append(Slice(key, 0, first), Slice(key, second, key.size())),
+                                       clip[group].time, clip[group].time);
+        CmRecorder recorder;
+        const std::vector<CmImage>& images = recorder.DecodeAll(clip).images;
+        // No earlier picture can replace one of another size.
+        const std::size_t lost = width == 176 ? 1 : group;
+        ASSERT_EQ(images.size(), whole.size() - lost);
+        for (std::size_t i = 0; i < images.size(); ++i) {
+            const CmImage& expected = whole[i < group ? i : i + lost];
+            EXPECT_EQ(GetTime(images[i]), GetTime(expected));
+            EXPECT_LT(GetMeanDifference(GetPixels(images[i]), GetPixels(expected)), 25);
+            EXPECT_EQ(images[i].GetAttributes().skip, lost == 1 && i >= group && i < 2 * group - lost);
+        }
+    }
+}
+
 // Cameras with a constant bit rate fill small pictures up. That must not look like a picture of another size, whose
 // parameter sets were lost.
 TEST(Streams, FillerDataChangesNoPicture) {

@@ -196,20 +196,22 @@ void CmPictureLosses::EndSlice(std::span<const int> results) {
     mHasInvalidSlice = mHasInvalidSlice || std::ranges::any_of(results, [](int result) { return result < 0; });
 }
 
-void CmPictureLosses::Complete(bool isKey, bool isInvalid) {
+void CmPictureLosses::Complete(Id packet, bool isKey, bool isInvalid) {
     const AVFrame* const picture = std::exchange(mDecoding, nullptr);
-    if (picture == nullptr) return;
+    const bool isH265Key = isKey && mCodec == SmCodec::H265;
+    if (picture == nullptr && !isH265Key) return;
     isInvalid = std::exchange(mHasInvalidSlice, false) || isInvalid;
-    std::vector<SmArea> missing = FindMissing(*picture, GetWhole(*picture));
-    if (isInvalid || !missing.empty()) {
+    std::vector<SmArea> missing;
+    if (picture != nullptr) missing = FindMissing(*picture, GetWhole(*picture));
+    if (picture == nullptr || isInvalid || !missing.empty()) {
         NoteLoss();
+        if ((isH265Key || (isKey && !mLatest)) && !IsInIncompleteGroup(packet)) mIncompleteKey = packet;
+        if (picture == nullptr) return;
         // Even without an error, some of what has arrived may be in the wrong place.
         if (isInvalid || mHasHidden || mOptions.replacesIncomplete) missing = {GetWhole(*picture)};
-        if (isKey && (mCodec == SmCodec::H265 || !mLatest) && !IsInIncompleteGroup(picture->pts))
-            mIncompleteKey = picture->pts;
     } else if (isKey) {
         mErases = false;
-        mCompleteKey = picture->pts;
+        mCompleteKey = packet;
     }
     for (const SmArea& area : missing) Replace(*picture, area, mLatest.get());
     if (mErases && mHidden) Erase(*picture, *mHidden);

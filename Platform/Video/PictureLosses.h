@@ -34,8 +34,9 @@ public:
     // Only for H.265. The results are those of libavcodec's decoding functions.
     void BeginSlice();
     void EndSlice(std::span<const int> results);
-    // Fills what is missing of the packet's picture. An invalid one may show what has arrived in the wrong place.
-    void Complete(bool isKey, bool isInvalid);
+    // Fills what is missing of the packet's picture, if it has one. An invalid one may show what has arrived in the
+    // wrong place.
+    void Complete(Id packet, bool isKey, bool isInvalid);
 
     // Something is lost to which later pictures may refer.
     void NoteLoss();

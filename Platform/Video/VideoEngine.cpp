@@ -114,7 +114,8 @@ private:
     SmDecoded Send(const SmCodedPicture& coded, const SmUnit& unit);
     bool NeedsOtherHeaders(const SmCodedPicture& coded, Bytes bytes) const;
     void KeepHeaders(Bytes headers);
-    void KeepParameterSets(Bytes headers);
+    // Returns whether the same sets have come before.
+    bool KeepParameterSets(Bytes headers);
     void AdaptToReordering();
     void Reopen();
     bool ReceiveFrames();
@@ -268,14 +269,16 @@ bool CmLibavEngine::NeedsOtherHeaders(const SmCodedPicture& coded, Bytes bytes) 
     return probe.mLosses.HasCompleteKey();
 }
 
-void CmLibavEngine::KeepParameterSets(Bytes headers) {
-    if (headers.size() > MaximumKeptHeaders) return;
+bool CmLibavEngine::KeepParameterSets(Bytes headers) {
+    if (headers.size() > MaximumKeptHeaders) return false;
     if (mCodec == SmCodec::MPEG4) mParameterSets.clear();  // There is only one sequence header at a time.
     // Most cameras repeat their sets. The latest ones are kept last, because they replace earlier ones.
     const auto known = std::search(mParameterSets.begin(), mParameterSets.end(), headers.begin(), headers.end());
-    if (known != mParameterSets.end()) mParameterSets.erase(known, known + static_cast<std::ptrdiff_t>(headers.size()));
+    const bool isKnown = known != mParameterSets.end();
+    if (isKnown) mParameterSets.erase(known, known + static_cast<std::ptrdiff_t>(headers.size()));
     if (mParameterSets.size() + headers.size() > MaximumKeptHeaders) mParameterSets.clear();
     mParameterSets.insert(mParameterSets.end(), headers.begin(), headers.end());
+    return isKnown;
 }
 
 // Called before a key picture. Most streams have no B pictures, and then nothing must be held back.
@@ -349,7 +352,9 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, SmUnit& unit) {
     const bool keyMissing = std::exchange(mKeyAnnounced, !coded.hasPicture && (label.key || mKeyAnnounced));
     if (keyMissing && coded.hasPicture && !label.key) Drain();
 
-    if (coded.hasParameters) KeepParameterSets(bytes.first(coded.headerSize));
+    const bool repeatsHeaders = coded.hasParameters && KeepParameterSets(bytes.first(coded.headerSize));
+    // With reordering, pictures that are still held back would come out among those of the new group.
+    const bool mayLackKey = mCodec == SmCodec::H265 && repeatsHeaders && mStarted && mContext->has_b_frames == 0;
     const bool onlyKeys = mOptions.selection == SmPictureSelection::Key;
     const bool isLeftOut = onlyKeys || (mOptions.selection == SmPictureSelection::Reference && !coded.isReference);
     if (!coded.hasPicture || (!label.key && (!mStarted || isLeftOut))) {
@@ -379,7 +384,8 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, SmUnit& unit) {
     const SmDecoded result = Send(coded, unit);
     // A stream with B pictures holds even its key pictures back.
     if (onlyKeys) Drain();
-    return result;
+    // libavcodec refuses a key picture of H.265 without its first slice. The picture before it then takes its place.
+    return label.key && mayLackKey && result == SmDecoded::Damaged ? SmDecoded::NeedMore : result;
 }
 
 void CmLibavEngine::KeepHeaders(Bytes headers) {
@@ -420,7 +426,7 @@ SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, const SmUnit& unit) {
     const bool accepted = avcodec_send_packet(mContext.get(), mPacket.get()) >= 0;
     if (!UsesFrameThreads()) {
         if (label.key) mLacksHeaders = unit.followsLoss || NeedsOtherHeaders(coded, unit.bytes);
-        mLosses.Complete(label.key, coded.hasZeros || mLacksHeaders);
+        mLosses.Complete(mPacket->pts, label.key, coded.hasZeros || mLacksHeaders);
     }
     const bool received = ReceiveFrames();
     // Damage can make an MPEG-4 key picture say that it is not coded. libavcodec takes that for no error, and builds
