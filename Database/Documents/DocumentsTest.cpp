@@ -250,6 +250,8 @@ const SmBadDocument BadServerSections[] = {
      "Error reading 'disk_usage_monitor' node! / 'force_archive_limit_in_mb' must not be a negative number!"},
     {"NegativeMinimumDisk", "<table_split><live_table_minimum_disk_mb>-1</live_table_minimum_disk_mb></table_split>",
      "Error reading 'table_split' node! / 'live_table_minimum_disk_mb' must not be a negative number!"},
+    {"NegativeSplitTime", "<table_split><max_minutes>-1</max_minutes></table_split>",
+     "Error reading 'table_split' node! / 'max_minutes' must not be a negative number!"},
     {"NoDaysToKeep", "<logging><days_to_keep>0</days_to_keep></logging>",
      "Error reading 'logging' node! / 'days_to_keep' must be greater than zero!"},
     {"PortAboveTheRange", "<socket_communication><port_number>65536</port_number></socket_communication>",

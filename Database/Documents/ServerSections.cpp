@@ -176,7 +176,7 @@ SmTableSplitSettings XMLReadTableSplit(const CmDomElement& section) {
     SmTableSplitSettings settings;
     XmlConfigReader::Read(
         section,  //
-        OnConverted("max_minutes", SpanFromMinutes, settings.maxTime),
+        On("max_minutes", [&](const CmDomElement& child) { settings.maxTime = SpanFromMinutes(child.NonNegative()); }),
         OnConverted("max_size_in_mb", BytesFromMebibytes, settings.maxSize),
         OnConverted("live_split_table_check_interval_seconds", SpanFromSeconds, settings.checkInterval),
         OnBool("serialize_table_split", settings.serialize),
