@@ -156,8 +156,6 @@ void MeasureArchiving(const char* name, const std::string& linkOptions) {
     db.configuration.diskUtilization = SmBlockFileSettings::GetServerDefaults();
     db.Start({"a", "b"});
     db->Public_SetStickers({});
-    db.Configure("a", db.LinkTo("b", linkOptions));
-    db.Configure("b", db.LinkTo("a", linkOptions));
     {
         CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
         for (int number = 0; number * Payload.size() < 1 << 30; ++number) recorder.Write(number, Payload);
@@ -169,6 +167,8 @@ void MeasureArchiving(const char* name, const std::string& linkOptions) {
     CompareTimed(
         name,
         [&] {
+            db.Configure(there, "<archive><link/></archive>");
+            db.Configure(here, db.LinkTo(there, linkOptions));
             db->Public_TriggerArchivingOfBank(db.GetPath(there));
             const double seconds = SecondsOf([&] { db.RunTasks(); });
             Require(db->Public_BankHasData(db.GetPath(there)));

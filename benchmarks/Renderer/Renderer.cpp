@@ -324,15 +324,16 @@ void MeasureFastPlayback() {
 }  // namespace
 
 int main(int argc, char** argv) {
-    // For work on a part alone: measure_Renderer latency [PART OF A NAME], or measure_Renderer recorded
+    // For work on a part alone: measure_Renderer latency [PART OF A NAME], measure_Renderer wall or recorded
     const std::string part = argc > 1 ? argv[1] : "";
     if (part == "latency") return MeasureLatency(argc > 2 ? argv[2] : ""), 0;
     if (part != "recorded") {
-        MeasureLatency();
+        if (part != "wall") MeasureLatency();
         MeasureWall("16 streams of 1080p, windows 480x270", {MakeClip(1920, 1080, 26, 25), 1920, 1080, 4, {480, 270}},
                     "the same, a quarter blurred");
         MeasureWall("64 streams of 640x360, windows 240x136", {MakeClip(640, 360, 51, 25), 640, 360, 8, {240, 136}});
     }
+    if (part == "wall") return 0;
     MeasureSteps("a step forward in pause, groups of 25", 25);
     MeasureSteps("a step forward in pause, groups of 250", 250);
     MeasureStepsBack("a step back in pause, groups of 25", 25);
