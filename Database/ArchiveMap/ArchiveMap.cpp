@@ -358,6 +358,15 @@ std::optional<CmTimeStamp> CmArchiveMap::GetAgeBefore(const std::string& liveNam
     return age;
 }
 
+std::optional<CmTimeStamp> CmArchiveMap::GetNewestStoredArrival() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    std::optional<CmTimeStamp> newest;
+    for (const auto& [name, live] : mLiveTables)
+        if (const CmArchiveTimeline::CmArchives& archives = live.timeline.GetAll(); !archives.empty())
+            newest = std::max(newest, {live.archives.at(archives.back()->name).storedArrivalTime});
+    return newest;
+}
+
 CmNameMap<SmArchiveBankUsage> CmArchiveMap::GetBankInfo(const CmTable& table) const {
     CmNameMap<SmArchiveBankUsage> usage;
     usage[table.GetStorageBankName()].size = table.GetSizeUnlocked();

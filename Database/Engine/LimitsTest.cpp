@@ -210,6 +210,28 @@ TEST_P(Ages, AMonthThatTheClockWasBehindDeletesNothing) {
     EXPECT_TRUE(std::equal(played.rbegin(), played.rend(), numbers.rbegin()));
 }
 
+TEST_P(Ages, ANewCameraIsKeptForTheLimitEvenIfTheClockWasBehindWhenItBegan) {
+    constexpr int day = 24 * Hour;
+    Start();
+    RecordArchive("Yard", "b", 0);
+    db.Configure("a", "<max_minutes>2880</max_minutes>");
+    mClock.SetWallTime(TimeOfRecord(Hour - 19 * day));
+    db.Record("Gate", "a", Hour, Hour + 1);
+    db.Split("Gate");
+    const auto readAfter = [&](int number) {
+        mClock.SetWallTime(TimeOfRecord(number));
+        if (GetParam()) Start();
+        for (int tick = 0; tick < 3; ++tick) {
+            mClock.Advance(CmTimeSpan::FromMinutes(11));
+            Tick();
+        }
+        return db.Read("Gate");
+    };
+    EXPECT_THAT(readAfter(2 * Hour), ElementsAre(Hour));
+    EXPECT_THAT(readAfter(2 * day - Hour), ElementsAre(Hour));
+    EXPECT_THAT(readAfter(3 * day), IsEmpty());
+}
+
 TEST_F(FullDisks, AStartWhileTheClockIsFurtherBehindMakesNoArchiveOlder) {
     constexpr int day = 24 * Hour;
     Start();

@@ -72,12 +72,12 @@ void CmBankOperations::RecoverTables(ImStorageBank& bank) {
 // takes the other table out of use and returns true. The caller has reserved the name.
 bool CmBankOperations::GivesWay(const CmTablePtr& table, const CmTable& successor, CmNameMap<CmDirectory>& losers) {
     const std::string name = table->GetName();
-    const auto rank = [now = CmTimeStamp(NmTimeStamp::SmStampKind::Now)](const CmTable& each) {
+    const auto rank = [](const CmTable& each) {
         const CmTimeStamp recorded = each.GetRecordingTime();
         // A repaired backup can seem some milliseconds younger than its original, which must win.
         const CmTimeStamp time = each.IsFromBackup() ? recorded - CmTimeSpan::FromSeconds(1) : recorded;
-        // A time in the future is from before the clock was corrected, so such a table comes last.
-        return std::pair(recorded <= now, time);
+        // What arrived before the clock was set back comes last.
+        return std::pair(each.FindArrivalTime().has_value(), time);
     };
     if (!successor.IsLiveTable() || !successor.GetTableBank()->IsWritable() || !table->IsLiveTable() ||
         table->HasWriteCursor() || rank(successor) <= rank(*table))
