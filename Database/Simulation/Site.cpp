@@ -156,8 +156,10 @@ std::vector<NmDatabase::CmDatabaseEvent> CmSite::TakeEvents() {
         for (const NmDatabase::CmDatabaseEvent& problem : mProblems.GetAll())
             if (problem.GetId() == event.GetId() && problem.GetMessage() == event.GetMessage())
                 throw std::runtime_error("The server repeats itself: " + event.GetMessage());
-        // A bank that returns is examined anew.
-        if (event.GetId() == NmDatabase::SmEventId::BankAvailableAgain) mProblems.ForgetBank(event.GetBankDirectory());
+        // A bank that returns is examined anew, before the server says that it is back.
+        if (event.GetId() == NmDatabase::SmEventId::BankUnavailable ||
+            event.GetId() == NmDatabase::SmEventId::BankAvailableAgain)
+            mProblems.ForgetBank(event.GetBankDirectory());
         mProblems.Note(event);
     }
     return events;
