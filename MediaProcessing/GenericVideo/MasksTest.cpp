@@ -201,6 +201,22 @@ TEST(Masks, CoverAllAfterDamageInTheGroupInWhichTheyBegin) {
     }
 }
 
+// After a start or a search, the first picture of an open group names references that are missing. It does not use
+// them.
+TEST(Masks, CoverOnlyTheirPartIfPlaybackBeginsWithAnOpenGroup) {
+    CmMaskedClip clip;
+    for (const SmClipPacket& packet :
+         MakeVideoClip({.codec = SmVideoCodec::H265,
+         .pictures = 8,
+         .groupLength = 4,
+         .source = "color=c=0xFF78FF",
+         .arguments = {"-x265-params",
+                       "log-level=none:pools=none:frame-threads=1:scenecut=0:open-gop=1:repeat-headers=1"}}))
+        clip.push_back({packet, Right});
+    clip.erase(clip.begin(), clip.begin() + 4);
+    EXPECT_EQ(FindMasks(clip), std::vector<std::string>(4, Right + "!"));
+}
+
 // An MPEG-4 picture whose header ends in zeros says that it is not coded. For the codec, that is no damage.
 TEST(Masks, DoNotMoveWithAKeyFrameThatSaysItIsNotCoded) {
     CmMaskedClip clip = MakeMaskedClip(SmVideoCodec::MPEG4);

@@ -220,8 +220,9 @@ void CmPictureLosses::Complete(Id packet, bool isKey, bool isInvalid) {
 
 void CmPictureLosses::NoteLoss() {
     if (std::exchange(mErases, true)) return;
+    // Complete erases the picture that is being decoded, and needs its marks until then.
     for (const SmHeld& held : mHeld)
-        if (held.hidden) Erase(*held.frame, *held.hidden);
+        if (held.hidden && held.frame.get() != mDecoding) Erase(*held.frame, *held.hidden);
 }
 
 }  // namespace NmPlatform
