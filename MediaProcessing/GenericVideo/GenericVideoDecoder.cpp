@@ -142,9 +142,13 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideo
     }
 
     // The first pictures of an open group would refer to those that are missing.
-    if (!repeated && packet.IsKeyFrame() && !FindsKeyFrames() && mMasks.IsGapBefore(packet)) DrainAll();
+    const bool beginsGroup = !repeated && packet.IsKeyFrame() && !FindsKeyFrames();
+    const bool isAfterPause = packet.firstTimeStamp > mInputTime + LongestInterval;
+    if (beginsGroup && (isAfterPause || mMasks.IsGapBefore(packet))) DrainAll();
+    if (beginsGroup && isAfterPause) mDecoder->Reset();
     if (!repeated) mImageIndex = mEstimatedFromIndex = mPixels = 0;
     SmFrameInfo input = DescribeNextPicture(packet);
+    mInputTime = input.time;
     input.frameTag = repeated ? mTracker.AddRepeat() : mTracker.Add(packet, mMasks.Add(packet, bytes.GetNotes()));
     if (const SmDecodedFrameInfo* const info = mTracker.Find(input.frameTag))
         mMasks.PrepareDecoding(*info, !repeated, input);

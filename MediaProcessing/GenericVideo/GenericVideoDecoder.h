@@ -72,6 +72,10 @@ public:
     void SetMaskDrawnLater(const CmSharedMaskGrid& mask) { mMasks.SetMaskDrawnLater(mask); }
 
 protected:
+    // After a longer pause, decoding begins anew, because nothing from before it may show in a damaged picture after
+    // it. Cameras with fewer pictures lose nothing if each group of pictures is decoded by itself.
+    static constexpr NmTimeStamp::CmTimeSpan LongestInterval = NmTimeStamp::CmTimeSpan::FromSeconds(2);
+
     void SetDecoderMaker(CmSmartVideoDecoderPointer::DecoderMaker maker) { mDecoder.SetDecoderMaker(std::move(maker)); }
     void SetSurfaceOutput(bool surfaceOutput) { mConfiguration.surfaceOutput = surfaceOutput; }
     void SetPacketTime(const NmTimeStamp::CmTimeStamp& time) { mPacketTime = time; }
@@ -107,6 +111,7 @@ private:
     CmDecodedFrameTracker mTracker;
     CmPictureMasks mMasks;                             // It outlives a reset, as the memory of the codec does.
     std::optional<NmTimeStamp::CmTimeStamp> mKeyTime;  // The next packets may depend on the key frame at this time.
+    NmTimeStamp::CmTimeStamp mInputTime;               // That of the latest picture that the decoder got.
     std::deque<std::shared_ptr<CmDxSurface>> mQueue;
     NmTimeStamp::CmTimeStamp mPacketTime;
     CmSharedMaskGrid mMask;

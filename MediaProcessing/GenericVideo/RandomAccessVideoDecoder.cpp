@@ -19,8 +19,6 @@ namespace {
 constexpr std::size_t LeastPicturesKept = 4;
 // All decoders share it.
 constexpr std::uint64_t MostBytesKept = 300 << 20;
-// Cameras with fewer pictures lose nothing if each group of pictures is decoded by itself.
-constexpr auto LongestInterval = NmTimeStamp::CmTimeSpan::FromMilliseconds(2000);
 
 std::atomic<std::uint64_t> shares{0};
 

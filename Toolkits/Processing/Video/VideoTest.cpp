@@ -218,6 +218,12 @@ TEST(VideoDecoder, FillsADamagedPictureWithNothingFromBeforeAGap) {
         const CmItems pictures = CmTestChain(camera, Nest({"video_decoder"})).Connect().Walk();
         ASSERT_EQ(pictures.at(5)->GetBeginTimeStamp(), nextDay);
         EXPECT_NE(SampleAt(*pictures[5], 0.5, 0.9), SampleAt(*pictures[4], 0.5, 0.9)) << codec;
+
+        camera.PushLive(MakeVideoClip({.codec = codec, .pictures = 5, .source = "color=c=white"}));
+        camera.PushLive(next);
+        const CmItems live = CmTestChain(camera, Nest({"video_decoder"})).Start().PullAll();
+        ASSERT_EQ(live.at(5)->GetBeginTimeStamp(), nextDay);
+        EXPECT_NE(SampleAt(*live[5], 0.5, 0.9), SampleAt(*live[4], 0.5, 0.9)) << codec << " live";
     }
 }
 
