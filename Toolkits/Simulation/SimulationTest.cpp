@@ -437,8 +437,8 @@ void DetectMotion(CmRandomRecording& drawn) {
     EXPECT_TRUE(hasMotion || compared < 4);
 }
 
-// The picture of a dark room. Somebody walks through it from picture 60 to picture 110, past a bright quarter that a
-// mask hides.
+// The picture of a gray room. Somebody walks through it from picture 60 to picture 110, past a red quarter that a mask
+// hides. After a loss, somebody gray can become white, but not red.
 const CmClip& FilmWalk(std::uint32_t codec, int slices, int groupLength) {
     static std::map<std::tuple<std::uint32_t, int, int>, CmClip> clips;
     CmClip& clip = clips[{codec, slices, groupLength}];
@@ -450,7 +450,7 @@ const CmClip& FilmWalk(std::uint32_t codec, int slices, int groupLength) {
                                .groupLength = groupLength,
                                .source = "color=c=0x505050"};
     options.filters =
-        "noise=c0s=20,drawbox=w=iw/2-8:h=ih/2-8:color=white:t=fill,split[room][copy];"
+        "noise=c0s=20,drawbox=w=iw/2-8:h=ih/2-8:color=red:t=fill,split[room][copy];"
         "[copy]crop=24:64:200:110,drawbox=color=0xA0A0A0:t=fill[walker];"
         "[room][walker]overlay=x='(n-60)*6':y=80:enable='between(n,60,110)',noise=c0s=4:c0f=t";
     const std::string count = "slices=" + std::to_string(slices);
@@ -520,15 +520,19 @@ void WatchOverALossyLink(CmRandomRecording& drawn) {
     };
     watch(decoder, [](const ImData& item, std::int64_t picture) {
         const auto& image = dynamic_cast<const ImImage&>(item);
-        constexpr int darkest = 30, brightest = 205, mostWrongSamples = 20;
-        int bright = 0, black = 0;
-        for (std::uint64_t y = 0; y < image.GetHeight(); ++y) {
-            const std::uint8_t* const row = image.GetPlaneData(0) + y * image.GetPlaneRowStride(0);
-            bright += static_cast<int>(std::count_if(row, row + image.GetWidth(), [](int v) { return v > brightest; }));
-            black += static_cast<int>(std::count_if(row, row + image.GetWidth(), [](int v) { return v < darkest; }));
-        }
-        EXPECT_LE(bright, mostWrongSamples) << "something hidden shows in picture " << picture;
-        EXPECT_LT(black, static_cast<int>(image.GetWidth() * image.GetHeight() / 3)) << "picture " << picture;
+        const auto count = [&](std::uint64_t plane, const auto& isCounted) {
+            std::uint64_t samples = 0;
+            for (std::uint64_t y = 0; y < image.GetPlaneHeight(plane); ++y) {
+                const std::uint8_t* const row = image.GetPlaneData(plane) + y * image.GetPlaneRowStride(plane);
+                samples += static_cast<std::uint64_t>(std::count_if(row, row + image.GetPlaneWidth(plane), isCounted));
+            }
+            return samples;
+        };
+        constexpr std::uint64_t mostWrongSamples = 5;
+        EXPECT_LE(count(2, [](int v) { return v > 160; }), mostWrongSamples)
+            << "something hidden shows in picture " << picture;
+        EXPECT_LT(count(0, [](int v) { return v < 30; }), image.GetWidth() * image.GetHeight() / 3)
+            << "picture " << picture;
     });
     bool hasMotion = false;
     watch("stream_motion_detection on_level='0.004' off_level='0.002'", [&](const ImData& item, std::int64_t picture) {
