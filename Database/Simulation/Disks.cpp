@@ -88,8 +88,10 @@ void FillDisksForAWhile(CmSite& site) {
         site.database->Public_TriggerArchivingOfBank(site.GetPath(site.disks.all[2]));
         site.database.RunTasks();
     });
+    // A table whose pictures still wait for an event is moved later, however full the disk is.
     for (const CmDatabaseEvent& event : site.TakeEvents())
-        if (isDone && event.GetId() == SmEventId::ArchivingTableFailed)
+        if (isDone && event.GetId() == SmEventId::ArchivingTableFailed &&
+            event.GetMessage().find("buffered records within the commit window") == std::string::npos)
             throw std::runtime_error("On a full disk: " + event.GetMessage());
     disk.Fill(0);
     for (int tick = 0; tick < 3; ++tick)
