@@ -481,6 +481,7 @@ std::vector<std::uint8_t> LosePart(CmRandomRecording& drawn, std::span<const std
 }
 
 // The link loses parts of pictures. That shows nothing that is hidden, hides nothing else, and nobody passes unseen.
+// But codecs send only once what somebody looks like. Without that picture, he can be as gray as the room.
 void WatchOverALossyLink(CmRandomRecording& drawn) {
     using Codec = NmMediaProcessing::SmVideoCodec;
     const auto codec = drawn.Pick<std::uint32_t>({Codec::H264, Codec::H265, Codec::MPEG4});
@@ -489,12 +490,14 @@ void WatchOverALossyLink(CmRandomRecording& drawn) {
     std::string losses;
     std::int64_t keyTime = 0;
     std::uint16_t number = 0;
+    bool isVisible = true;
     for (const SmClipPacket& packet : FilmWalk(codec, slices, groupLength)) {
         if (packet.keyFrame) keyTime = packet.time;
         std::vector<std::uint8_t> payload(packet.GetPayload().begin(), packet.GetPayload().end());
         if (++number < 135 && !packet.keyFrame && drawn.Draw(30) == 0) {
             payload = LosePart(drawn, payload);
             losses += " " + std::to_string(number - 1) + ": " + std::to_string(payload.size());
+            isVisible = isVisible && number - 1 != 60;
         }
         if (!payload.empty()) received.push_back(MakeVideoPacket(codec, payload, packet.time, keyTime, number));
     }
@@ -539,7 +542,7 @@ void WatchOverALossyLink(CmRandomRecording& drawn) {
         hasMotion |=
             picture > 60 && picture < 115 && ValueOf<ImBooleanProperty>(item, PropertyKeys::HasMotion).value_or(false);
     });
-    EXPECT_TRUE(hasMotion);
+    EXPECT_TRUE(hasMotion || !isVisible);
 }
 
 void Listen(CmRandomRecording& drawn) {
