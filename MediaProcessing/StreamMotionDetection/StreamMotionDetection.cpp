@@ -222,8 +222,10 @@ void CmStreamMotionDetection::FollowCodec(std::uint32_t codec) {
 
 bool CmStreamMotionDetection::ShouldDecode(const CmRawVideoByteDataAccess& video) {
     if (!video.IsKeyFrame()) return !mWaitsForKeyFrame && !DecodesKeyFramesOnly();
-    // A key frame that follows the examined one too closely is skipped with its whole group.
-    if (mPreviousImage.IsValid() && mPreviousImage.GetAttributes().isKeyFrame && !IsFarEnough(video.firstTimeStamp)) {
+    // A key frame that follows the examined one too closely is skipped with its whole group. But the first one of a
+    // codec can be the only one with parameter sets.
+    if (mFramesInGroup != 0 && mPreviousImage.IsValid() && mPreviousImage.GetAttributes().isKeyFrame &&
+        !IsFarEnough(video.firstTimeStamp)) {
         if (GetAdvance(video.firstTimeStamp).GetTicks() >= 0) {
             mWaitsForKeyFrame = true;
             return false;

@@ -208,6 +208,14 @@ TEST(StreamMotion, GoesOnAfterADisturbance) {
     }
 }
 
+// The only key frame with parameter sets comes sooner after the last examined picture than the minimum interval.
+TEST(StreamMotion, IsFoundAfterAChangeToACodecWhoseParameterSetsComeOnce) {
+    SmWatcher watcher({.minimumInterval = CmTimeSpan::FromMilliseconds(2 * GroupDuration)});
+    watcher.Feed({GetClip(SmVideoCodec::JPEG).front()});
+    watcher.Feed(Shift(NmTesting::KeepFirstParameterSets(GetClip()), SmVideoCodec::H264, 40));
+    watcher.ExpectMotion(2 * GroupDuration);
+}
+
 TEST(StreamMotion, ExaminesEveryPictureOfABlock) {
     SmWatcher watcher;
     watcher.Feed(JoinIntoBlocks(GetClip(), SmVideoCodec::H264));
