@@ -192,8 +192,14 @@ void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
     else
         std::fill(payload + (packet.bytes.end() - payload) / 2, packet.bytes.end(), 0);
     while (!clip[hit].keyFrame) --hit;
-    do table.pictures[first + hit].isDamaged = camera.pictures[first + hit].isDamaged = true;
-    while (++hit < clip.size() && !clip[hit].keyFrame);
+    // With B pictures, the decoder still holds the last ones of the group before. If anything is masked, it erases that
+    // and a strip around it from them too.
+    const bool isMasked = mSecret != SmHalf::None || mTableMask != SmHalf::None;
+    const std::size_t held = isMasked && mBPictures != 0 ? std::min<std::size_t>(hit, 2) : 0;
+    std::size_t end = hit + 1;
+    while (end < clip.size() && !clip[end].keyFrame) ++end;
+    for (std::size_t i = first + hit - held; i < first + end; ++i)
+        table.pictures[i].isDamaged = camera.pictures[i].isDamaged = true;
 }
 
 void CmRandomRecording::Store(const CmClip& video, const CmClip& sound) {
