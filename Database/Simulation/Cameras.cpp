@@ -118,12 +118,13 @@ void SetServerClockAhead(CmSite& site) {
     site.Note(camera.name);
 }
 
-// It is corrected within hours. The cameras' clocks are right, or as wrong as before.
+// It is corrected within hours. The cameras' clocks are right, or as wrong as before. If the server's clock
+// had been ahead earlier, being less than two days behind would be taken for a camera whose clock is ahead.
 void SetServerClockBehind(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
     const CmTimeStamp right = site.now;
     const std::size_t first = camera.expected.records.size();
-    site.now = right - CmTimeSpan::FromDays(2 + site.Draw(30));
+    site.now = right - CmTimeSpan::FromDays(3 + site.Draw(30));
     if (site.Draw(2) == 0) site.RestartServer();
     CmTimeStamp begin = right + camera.clockError;
     for (int i = 0; i < 3; ++i) {
