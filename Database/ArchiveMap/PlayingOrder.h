@@ -18,7 +18,7 @@
 namespace NmDatabase {
 
 // Until a move to another bank is complete there are two copies of an archive, and they stay if the system is killed
-// then. Other archives can only have the same age if a disk was away while the server's clock was behind their ages.
+// then. Otherwise, only archives of earlier versions have the same age.
 inline bool AreCopies(const SmRecordedTable& a, const SmRecordedTable& b) {
     return a.recorded == b.recorded && a.slice.GetBegin() == b.slice.GetBegin();
 }

@@ -8,6 +8,7 @@
 #include <csignal>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "Database/Bank/BankFiles.h"
@@ -260,6 +261,31 @@ TEST_P(Engine, ABankThatReturnsBringsItsRecordingsBackAsArchives) {
     StartFromDocument({"b", "a"});
     EXPECT_THAT(takeReports(), IsEmpty());
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 12));
+}
+
+// If they had, a recording of the other disk would be missing beside another camera. See MergedRuns.h.
+TEST_P(Engine, TablesOfACameraHaveDifferentAgesEvenIfADiskWasAwayWhileTheClockWasBehind) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(100'000));
+    db.Record("Yard", "b", 0, 1);
+    db.Split("Yard");
+    const auto record = [&](const char* bank, int number) {
+        clock.SetWallTime(TimeOfRecord(number));
+        db.Record("Gate", bank, number, number + 1);
+    };
+    for (const int number : {1, 2, 3}) record("a", number);
+    fs::rename(db.GetPath("a"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    for (const int number : {4, 5, 6}) record("b", number);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("a"));
+    db->OpenMonitoredBanks(db.repairInfo);
+
+    const CmTablePtr table = db->Public_OpenTable("Gate");
+    const std::vector<SmRecordedTable> tables = db->Public_GetRecordedTables(*table).value();
+    db->Public_CloseTable(table);
+    std::set<CmTimeStamp> ages;
+    for (const SmRecordedTable& each : tables) ages.insert(each.recorded);
+    EXPECT_THAT(ages, SizeIs(6));
 }
 
 // Its recorder is set to the bank that it used last, and can record to no other live table.

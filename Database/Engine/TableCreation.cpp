@@ -116,7 +116,7 @@ CmTablePtr CmTableLifeCycle::CreateAndOpenTable(const SmCreateTable& request, Re
         if (former) CopySettings(*former, *table);
         // If the clock is behind, only what the server has recorded before tells so. See CmTable::NoteArrival.
         if (const auto newest = mContext.archiveMap.GetNewestStoredArrival(); newest > CmTimeStamp(SmStampKind::Now)) {
-            table->SetRecordingTime(*newest + NmTimeStamp::CmTimeSpan::FromMilliseconds(1));
+            table->SetRecordingTime(GetNextAge(*newest));
             table->SaveConfiguration();
         }
         ApplyPostponedOfflineConfigurationOfTable(*table);

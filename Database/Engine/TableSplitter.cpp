@@ -60,7 +60,7 @@ SmTableConfiguration GetFollowingSettings(const CmTable& live) {
     SmTableConfiguration settings = live.GetConfiguration();
     settings.metaData.erase(ReopenedKey);
     const CmTimeStamp now(SmStampKind::Now);
-    CmTimeStamp age = live.GetRecordingTime() + CmTimeSpan::FromMilliseconds(1);
+    CmTimeStamp age = GetNextAge(live.GetRecordingTime());
     if (live.HasWriteCursor()) {
         settings.metaData.erase(ArrivalTimeKey);
         if (now < age) settings.metaData[ArrivalTimeKey] = ToText(now);
@@ -199,7 +199,7 @@ void CmTableSplitter::HandOverRecords(CmTable& live, const CmTablePtr& archive, 
     const std::optional<CmTimeStamp> before =
         mContext.archiveMap.GetAgeBefore(live.GetName(), live.GetStoredTimeSlice().GetBegin());
     if (before > live.GetRecordingTime()) {
-        live.SetRecordingTime(*before + CmTimeSpan::FromMilliseconds(1));
+        live.SetRecordingTime(GetNextAge(*before));
         live.SetMetaDataValue(ArrivalTimeKey, {});
     }
     const CmScopedTableOpen open(*archive);

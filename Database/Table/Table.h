@@ -369,8 +369,8 @@ public:
     CmTimeSpan GetDuration() const { return mBank->GetDataDuration(); }
 
     // --- The table's age: when its first record arrived, by this server's clock ---
-    // The records' own times follow the camera's clock, which can be wrong. An empty live table has the age of the
-    // archive that was split from it, and a millisecond more: the tables of a camera are ordered by their ages.
+    // The records' own times follow the camera's clock, which can be wrong. An empty live table is a little younger
+    // than the archive that was split from it: the tables of a camera are ordered by their ages.
 
     // Call this before records are written or committed. If the table is empty, or has only buffered records, it gets a
     // new age, which is saved.
