@@ -114,7 +114,7 @@ void SetServerClockAhead(CmSite& site) {
         site.now = right;
     }
     for (SmExpectedRecord& record : camera.expected.records) record.arrival = std::min(record.arrival, right);
-    camera.expected.wasServerWrong = true;
+    for (SmCamera& each : site.cameras) each.expected.wasServerWrong = true;
     site.Note(camera.name);
 }
 
