@@ -50,7 +50,8 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
     archive.isReopened = !table->GetMetaDataValue(ReopenedKey).empty();
     archive.recordingTime = table->GetRecordingTime();
     archive.isAgeStored = !table->GetMetaDataValue(RecordingTimeKey).empty();
-    archive.arrivalTime = FindArrivalTime(archive, table->GetNotedArrivalTime());
+    archive.notedArrivalTime = table->GetNotedArrivalTime();
+    archive.arrivalTime = FindArrivalTime(archive, archive.notedArrivalTime);
     return archive;
 }
 
@@ -118,6 +119,7 @@ CmArchiveMap::CmTablePtr CmArchiveMap::RegisterQuietly(SmArchiveTable archive) {
     SmMappedArchive& stored = live.archives[archive.name];
     static_cast<SmArchiveTable&>(stored) = std::move(archive);
     stored.storedArrivalTime = stored.arrivalTime;
+    if (stored.isAgeStored) mNewestNotedArrival = std::max(mNewestNotedArrival, stored.notedArrivalTime);
     live.timeline.Add(stored);
     AddToOrder(mBanks[stored.bank], stored);
     // Versions that know no ages copy that of the live table into all archives that they make. The records are right.
@@ -272,6 +274,7 @@ void CmArchiveMap::Clear() {
     mBanks.clear();
     mGivenUpBanks.clear();
     mChangedLiveTables.clear();
+    mNewestNotedArrival = {};
 }
 
 const CmArchiveMap::CmTableArchiveMap& CmArchiveMap::FindLiveTable(const std::string& liveName) const {
@@ -358,13 +361,9 @@ std::optional<CmTimeStamp> CmArchiveMap::GetAgeBefore(const std::string& liveNam
     return age;
 }
 
-std::optional<CmTimeStamp> CmArchiveMap::GetNewestStoredArrival() const {
+CmTimeStamp CmArchiveMap::GetNewestNotedArrival() const {
     const CmScopedCriticalSectionLock lock(mLock);
-    std::optional<CmTimeStamp> newest;
-    for (const auto& [name, live] : mLiveTables)
-        if (const CmArchiveTimeline::CmArchives& archives = live.timeline.GetAll(); !archives.empty())
-            newest = std::max(newest, {live.archives.at(archives.back()->name).storedArrivalTime});
-    return newest;
+    return mNewestNotedArrival;
 }
 
 CmNameMap<SmArchiveBankUsage> CmArchiveMap::GetBankInfo(const CmTable& table) const {

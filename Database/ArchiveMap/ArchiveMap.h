@@ -96,8 +96,8 @@ public:
     std::optional<CmTimeStamp> GetEarliestMediaTime(const std::string& liveName) const;
     // Returns the latest age of the archives that end at or before the time; see CmTable::GetRecordingTime.
     std::optional<CmTimeStamp> GetAgeBefore(const std::string& liveName, CmTimeStamp time) const;
-    // Returns when the last archive of any live table arrived, whatever the clock says now.
-    std::optional<CmTimeStamp> GetNewestStoredArrival() const;
+    // Returns the latest time that the clock has ever said when an archive arrived; see CmTable::NoteArrival.
+    CmTimeStamp GetNewestNotedArrival() const;
     // Returns the bytes of the table and its archives for each storage id.
     CmNameMap<SmArchiveBankUsage> GetBankInfo(const CmTable& table) const;
     // The options are SmSelectTables bits. Archives come before their live table.
@@ -207,6 +207,7 @@ private:
     mutable std::map<const ImStorageBank*, SmBankArchives> mBanks NM_GUARDED_BY(mLock);  // See FollowClock.
     std::set<const ImStorageBank*> mGivenUpBanks NM_GUARDED_BY(mLock);
     CmNameSet mChangedLiveTables NM_GUARDED_BY(mLock);
+    CmTimeStamp mNewestNotedArrival NM_GUARDED_BY(mLock);
 };
 
 }  // namespace NmDatabase

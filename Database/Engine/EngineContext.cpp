@@ -163,13 +163,6 @@ void CmEngineContext::CheckLimits(const NmFile::CmDirectory& directory) {
             "always stays."));
 }
 
-NmTimeStamp::CmTimeStamp GetNextAge(NmTimeStamp::CmTimeStamp age) {
-    constexpr std::int64_t minute = 60'000;
-    const std::int64_t before = age.GetAsMilliseconds();
-    const std::int64_t now = NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Now).GetAsMilliseconds();
-    return NmTimeStamp::CmTimeStamp(now < before ? now + ((before - now) / minute + 1) * minute : before + 1);
-}
-
 NmTimeStamp::CmTimeStamp FindFreeAge(NmTimeStamp::CmTimeStamp age, const std::set<NmTimeStamp::CmTimeStamp>& taken) {
     while (taken.contains(age)) age += NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
     return age;

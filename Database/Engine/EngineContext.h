@@ -128,11 +128,6 @@ private:
 // Whatever would change files of the bank calls this before it changes anything else.
 void EnsureWritable(const ImStorageBank& bank);
 
-// Returns the age of a table that follows one of this age; see CmTable::GetRecordingTime. While the clock is behind the
-// ages, the result is the clock's time plus whole minutes. So if two disks are never there together, their tables still
-// get different ages.
-NmTimeStamp::CmTimeStamp GetNextAge(NmTimeStamp::CmTimeStamp age);
-
 // Returns the age, or the next one that is not taken. Two tables of a camera with the same age would count as one.
 NmTimeStamp::CmTimeStamp FindFreeAge(NmTimeStamp::CmTimeStamp age, const std::set<NmTimeStamp::CmTimeStamp>& taken);
 

@@ -18,6 +18,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
+using testing::Pair;
 using testing::SizeIs;
 namespace fs = std::filesystem;
 
@@ -210,14 +211,18 @@ TEST_P(Ages, AMonthThatTheClockWasBehindDeletesNothing) {
     EXPECT_TRUE(std::equal(played.rbegin(), played.rend(), numbers.rbegin()));
 }
 
-TEST_P(Ages, ANewCameraIsKeptForTheLimitEvenIfTheClockWasBehindWhenItBegan) {
+// Only the recordings of other cameras tell that the clock is behind.
+TEST_P(Ages, ANewOrSilentCameraIsKeptForTheLimitEvenIfTheClockWasBehindWhenItBegan) {
     constexpr int day = 24 * Hour;
     Start();
+    RecordArchive("Silent", "a", -25 * day);
     RecordArchive("Yard", "b", 0);
     db.Configure("a", "<max_minutes>2880</max_minutes>");
     mClock.SetWallTime(TimeOfRecord(Hour - 19 * day));
-    db.Record("Gate", "a", Hour, Hour + 1);
-    db.Split("Gate");
+    for (const char* const camera : {"New", "Silent"}) {
+        db.Record(camera, "a", Hour, Hour + 1);
+        db.Split(camera);
+    }
     const auto readAfter = [&](int number) {
         mClock.SetWallTime(TimeOfRecord(number));
         if (GetParam()) Start();
@@ -225,11 +230,11 @@ TEST_P(Ages, ANewCameraIsKeptForTheLimitEvenIfTheClockWasBehindWhenItBegan) {
             mClock.Advance(CmTimeSpan::FromMinutes(11));
             Tick();
         }
-        return db.Read("Gate");
+        return std::pair(db.Read("New"), db.Read("Silent"));
     };
-    EXPECT_THAT(readAfter(2 * Hour), ElementsAre(Hour));
-    EXPECT_THAT(readAfter(2 * day - Hour), ElementsAre(Hour));
-    EXPECT_THAT(readAfter(3 * day), IsEmpty());
+    EXPECT_THAT(readAfter(2 * Hour), Pair(ElementsAre(Hour), ElementsAre(Hour)));
+    EXPECT_THAT(readAfter(2 * day - Hour), Pair(ElementsAre(Hour), ElementsAre(Hour)));
+    EXPECT_THAT(readAfter(3 * day), Pair(IsEmpty(), IsEmpty()));
 }
 
 TEST_F(FullDisks, AStartWhileTheClockIsFurtherBehindMakesNoArchiveOlder) {

@@ -195,7 +195,8 @@ bool CmRecordWriter::CheckDiskSpace(SmWriteCheckState& state, CmTable& table, Cm
                  CmWriteCursorNoDiskSpaceError::NoDiskSpace);
     // Buffered records usually get their arrival time when they are committed. A table with an old time gets a new one
     // now: after a power cut, a repair recovers the records, and retention would delete them because of the old time.
-    if (!table.IsBuffering() || table.IsOlderThan(CmTimeSpan::FromMinutes(60))) table.NoteArrival();
+    if (!table.IsBuffering() || table.IsOlderThan(CmTimeSpan::FromMinutes(60)))
+        table.NoteArrival(mContext.archiveMap.GetNewestNotedArrival());
     return true;
 }
 

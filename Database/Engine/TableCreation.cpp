@@ -7,8 +7,6 @@
 using NmError::CmError;
 using NmFile::CmDirectory;
 using NmThread::CmScopedCriticalSectionLock;
-using NmTimeStamp::CmTimeStamp;
-using NmTimeStamp::SmStampKind;
 
 namespace NmDatabase {
 namespace {
@@ -114,11 +112,6 @@ CmTablePtr CmTableLifeCycle::CreateAndOpenTable(const SmCreateTable& request, Re
     try {
         table->Open();
         if (former) CopySettings(*former, *table);
-        // If the clock is behind, only what the server has recorded before tells so. See CmTable::NoteArrival.
-        if (const auto newest = mContext.archiveMap.GetNewestStoredArrival(); newest > CmTimeStamp(SmStampKind::Now)) {
-            table->SetRecordingTime(GetNextAge(*newest));
-            table->SaveConfiguration();
-        }
         ApplyPostponedOfflineConfigurationOfTable(*table);
         // The table can be found by now, and a client that configures it writes the same row.
         const CmScopedCriticalSectionLock lock(table->GetLock());

@@ -60,7 +60,7 @@ SmTableConfiguration GetFollowingSettings(const CmTable& live) {
     SmTableConfiguration settings = live.GetConfiguration();
     settings.metaData.erase(ReopenedKey);
     const CmTimeStamp now(SmStampKind::Now);
-    CmTimeStamp age = GetNextAge(live.GetRecordingTime());
+    CmTimeStamp age = CmTable::GetNextAge(live.GetRecordingTime());
     if (live.HasWriteCursor()) {
         settings.metaData.erase(ArrivalTimeKey);
         if (now < age) settings.metaData[ArrivalTimeKey] = ToText(now);
@@ -194,12 +194,13 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
 
 void CmTableSplitter::HandOverRecords(CmTable& live, const CmTablePtr& archive, CmFolderSwap& swap,
                                       SmContinuity continuity) {
-    Attempt([&] { live.NoteArrival(); });  // Buffered records can still be committed in the archive.
+    // Buffered records can still be committed in the archive.
+    Attempt([&] { live.NoteArrival(mContext.archiveMap.GetNewestNotedArrival()); });
     // Some earlier versions leave the live table its age when they split it.
     const std::optional<CmTimeStamp> before =
         mContext.archiveMap.GetAgeBefore(live.GetName(), live.GetStoredTimeSlice().GetBegin());
     if (before > live.GetRecordingTime()) {
-        live.SetRecordingTime(GetNextAge(*before));
+        live.SetRecordingTime(CmTable::GetNextAge(*before));
         live.SetMetaDataValue(ArrivalTimeKey, {});
     }
     const CmScopedTableOpen open(*archive);

@@ -171,16 +171,23 @@ std::uint64_t CmTable::GetUnusedSize() const {
     return std::min(size, GetSizeUnlocked());
 }
 
-void CmTable::NoteArrival() {
+CmTimeStamp CmTable::GetNextAge(CmTimeStamp age) {
+    constexpr std::int64_t minute = 60'000;
+    const std::int64_t before = age.GetAsMilliseconds(), now = CmTimeStamp(SmStampKind::Now).GetAsMilliseconds();
+    return CmTimeStamp(now < before ? now + ((before - now) / minute + 1) * minute : before + 1);
+}
+
+void CmTable::NoteArrival(CmTimeStamp notedBefore) {
     const CmScopedCriticalSectionLock lock(mLock);
     const bool isWaiting = mBuffering && !HasData();
     if (!IsLiveTable() || (!IsEmpty() && !isWaiting)) return;
     // A power cut can bring back an earlier age, so that retention would delete the new records too soon.
     constexpr CmTimeSpan harmless = CmTimeSpan::FromMinutes(60);
     const SmReplacement replacement = IsOlderThan(harmless) ? SmReplacement::Durable : SmReplacement::Eventual;
-    const CmTimeStamp before = GetRecordingTime(), now(SmStampKind::Now);
-    SetRecordingTime(std::max(now, before));
-    SetMetaDataValue(ArrivalTimeKey, now < before ? std::to_string(now.GetAsMilliseconds()) : "");
+    const CmTimeStamp now(SmStampKind::Now);
+    const CmTimeStamp age = std::max(GetRecordingTime(), now < notedBefore ? GetNextAge(notedBefore) : now);
+    SetRecordingTime(age);
+    SetMetaDataValue(ArrivalTimeKey, now < age ? std::to_string(now.GetAsMilliseconds()) : "");
     mBank->SaveConfiguration(replacement);
 }
 
