@@ -60,7 +60,7 @@ const CmRegionMotionDetection::SmPlan& CmRegionMotionDetection::GetPlan(const Cm
     return *mPlan;
 }
 
-double CmRegionMotionDetection::GetMotionLevel(const CmImage& previous, const CmImage& current) {
+double CmRegionMotionDetection::GetMotionLevel(const CmImage& previous, const CmImage& current, std::uint32_t ignored) {
     if (mDetectors.empty()) return 0.0;
     const NmPixels::SmPicturePair pair = CmDetectorHelpers::GetPicturePair(previous, current);
     const SmPlan& plan = GetPlan(current);
@@ -68,7 +68,7 @@ double CmRegionMotionDetection::GetMotionLevel(const CmImage& previous, const Cm
     std::vector<std::uint16_t> changed(pair.after.width);
     for (const SmGroup& group : plan.groups) {
         NmPixels::CountChanged(CmDetectorHelpers::Crop(pair, group.bounds.columns, group.bounds.rows),
-                               mDetectors[group.detector].GetDifferenceLimit(current),
+                               std::max(mDetectors[group.detector].GetDifferenceLimit(current), ignored),
                                changed.data() + group.bounds.columns.begin);
         for (const NmPixels::SmRange& range : group.columns)
             result.count += std::accumulate(changed.data() + range.begin, changed.data() + range.end, std::uint32_t{0});

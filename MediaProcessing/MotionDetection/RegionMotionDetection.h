@@ -31,7 +31,8 @@ public:
     void SetNoiseSensitivity(double sensitivity);
 
     // Returns the changed pixels of all regions divided by all their pixels. A pixel in two regions counts twice.
-    double GetMotionLevel(const CmImage& previous, const CmImage& current);
+    // Changes up to `ignored` never count. It is in the unit of Primitives/Pixels/Differences.h.
+    double GetMotionLevel(const CmImage& previous, const CmImage& current, std::uint32_t ignored = 0);
     // Feeds GetMotionLevel to every check.
     void CheckMotion(const CmImage& previous, const CmImage& current);
     // Feeds the level, clamped to the range 0 to 1, to every check.

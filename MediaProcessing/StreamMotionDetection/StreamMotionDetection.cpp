@@ -1,10 +1,12 @@
 #include "MediaProcessing/StreamMotionDetection/StreamMotionDetection.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "MediaProcessing/Image/ImageBufferHelpers.h"
 #include "MediaProcessing/Image/Operations/ImageCrop.h"
+#include "MediaProcessing/MotionDetection/DetectorHelpers.h"
 #include "MediaProcessing/MotionDetection/MotionSensitivityThreshold.h"
 #include "MediaProcessing/StreamAnalyzer/StreamAnalyzer.h"
 #include "Primitives/Error/Error.h"
@@ -22,8 +24,10 @@ constexpr CmTimeSpan LongestForAllFrames = CmTimeSpan::FromMilliseconds(200);
 constexpr CmTimeSpan LongestForReferenceFrames = CmTimeSpan::FromMilliseconds(700);
 // If a picture is earlier than the previous one by more than this, the camera's clock was set.
 constexpr CmTimeSpan LargestStepBack = CmTimeSpan::FromMilliseconds(-1000);
-// Some cameras send no further key frames.
-constexpr CmTimeSpan LongestWait = CmTimeSpan::FromMilliseconds(10'000);
+// Some cameras send no further key frames. What has changed for longer than this is more often light than drift.
+constexpr CmTimeSpan LongestDrift = CmTimeSpan::FromMilliseconds(10'000);
+// Drift changes few pixels by more than this at once.
+constexpr std::uint32_t LargestDrift = 100 * NmPixels::DifferencePerLevel;
 constexpr std::uint64_t SmallestReducedSide = 50;
 
 SmFrameSelection SelectFrames(SmDetectionScope scope, CmTimeSpan interval) {
@@ -75,6 +79,15 @@ bool HaveSameFormat(const CmImage& a, const CmImage& b) {
     return a.GetColorFormat() == b.GetColorFormat() &&
            a.GetAttributes().subColorFormat == b.GetAttributes().subColorFormat &&
            a.GetAttributes().orientation == b.GetAttributes().orientation;
+}
+
+// After an incomplete key frame, the pictures are built on an earlier one. Their errors normally stay small, but sharp
+// edges between the blocks of the codec make them grow all over the picture.
+bool HasDrifted(const CmImage& beforeLoss, const CmImage& image) {
+    constexpr int leastLevels = 4;
+    const auto counts = NmPixels::CountDifferences(CmDetectorHelpers::GetPicturePair(beforeLoss, image));
+    const std::uint64_t drifted = std::accumulate(counts.begin() + leastLevels, counts.end(), std::uint64_t{0});
+    return drifted >= image.GetWidth() * image.GetHeight() / 4;
 }
 
 // Decodes a key frame in full colour only if its picture is asked for. It must not outlive its arguments.
@@ -134,7 +147,7 @@ void CmStreamMotionDetection::Reset() {
     mLastKeyFrame.reset();
     mPreviousImage.Reset();
     mOverlay.Reset();
-    mSkippedFrom.reset();
+    mBeforeLoss.Reset();
     mHistogramGrids.clear();
     mLevelGrids.clear();
     for (CmRegionMotionDetection& detection : mRegionDetections) detection.Reset();
@@ -281,23 +294,24 @@ void CmStreamMotionDetection::OnImage(const CmImage& decoded) {
         NM_THROW(CmIntegrityError, "OnImage called when there are no outstanding frames in decoder.",
                  CmIntegrityErrorCode::InvalidState);
     mFramesSinceLastImage = 0;
-    if (!decoded.GetAttributes().skip)
-        mSkippedFrom.reset();
-    else if (!mSkippedFrom || decoded.GetAttributes().isKeyFrame)
-        mSkippedFrom = decoded.GetAttributes().timeStamp;
-    if (mSkippedFrom && decoded.GetAttributes().timeStamp - *mSkippedFrom < LongestWait) return;
+    const bool isMarked = decoded.GetAttributes().skip;
+    if (isMarked && decoded.GetAttributes().isKeyFrame) return;  // It is incomplete, or looks like the one before it.
     const CmImage image = ToProgressive(decoded);
+    const CmTimeStamp time = image.GetAttributes().timeStamp;
+    bool isExamined = false;
     if (mPreviousImage.IsValid()) {
-        const CmTimeStamp time = image.GetAttributes().timeStamp;
         if (image.GetWidth() != mPreviousImage.GetWidth() || image.GetHeight() != mPreviousImage.GetHeight()) {
             mMustChooseResolution = true;
         } else if (HaveSameFormat(image, mPreviousImage) && GetAdvance(time) >= LargestStepBack) {
             if (!IsFarEnough(time)) return;
-            Examine(image);
+            // In the first whole picture after marked ones, everything that has drifted would seem to move.
+            isExamined = isMarked || !mPreviousImage.GetAttributes().skip;
+            if (isExamined) Examine(image);
         }
     }
+    if (!isExamined || !isMarked || time - mBeforeLoss.GetAttributes().timeStamp >= LongestDrift) mBeforeLoss = image;
     mPreviousImage = image;
-    mExamined = {image.GetAttributes().timeStamp, mDecoder->GetMask(), mDecoder->GetNotes()};
+    mExamined = {time, mDecoder->GetMask(), mDecoder->GetNotes()};
 }
 
 void CmStreamMotionDetection::Examine(const CmImage& image) {
@@ -323,8 +337,9 @@ void CmStreamMotionDetection::Examine(const CmImage& image) {
 }
 
 void CmStreamMotionDetection::CheckRegions(const CmImage& image) {
+    const std::uint32_t ignored = image.GetAttributes().skip && HasDrifted(mBeforeLoss, image) ? LargestDrift : 0;
     for (CmRegionMotionDetection& detection : mRegionDetections) {
-        const double level = detection.GetMotionLevel(mPreviousImage, image);
+        const double level = detection.GetMotionLevel(mPreviousImage, image, ignored);
         if (mLastKeyFrame)
             detection.CheckMotionLevel(
                 level, CmDecodingMotionSourceInformation(*mLastKeyFrame, mLastImageDecoder.GetConfiguration()));

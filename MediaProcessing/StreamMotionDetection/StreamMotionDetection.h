@@ -147,9 +147,9 @@ private:
     std::optional<CmGenericByteData> mLastKeyFrame;
 
     CmImage mPreviousImage;
-    SmPictureOrigin mExamined;                             // The same picture.
-    std::optional<NmTimeStamp::CmTimeStamp> mSkippedFrom;  // The latest key picture, if all since then were marked.
-    std::optional<std::uint32_t> mOverlayFlags;            // Set during CheckMotionLevelWithOverlay.
+    SmPictureOrigin mExamined;                   // The same picture.
+    CmImage mBeforeLoss;                         // What drift is measured from: see HasDrifted.
+    std::optional<std::uint32_t> mOverlayFlags;  // Set during CheckMotionLevelWithOverlay.
     CmImage mOverlay;
 
     std::uint32_t mCodec = SmVideoCodec::None;

@@ -216,6 +216,31 @@ TEST(StreamMotion, IsFoundAfterAChangeToACodecWhoseParameterSetsComeOnce) {
     watcher.ExpectMotion(2 * GroupDuration);
 }
 
+// Only the first and the last key frame are whole. The edges in the scene lie between the blocks of the codec, so
+// the pictures drift much.
+TEST(StreamMotion, IsFoundBetweenIncompleteKeyFrames) {
+    constexpr std::int64_t delay = 3000, lastKeyTime = ClipBeginTime + 8000;
+    CmClip clip =
+        MakeVideoClip({.codec = SmVideoCodec::H265,
+                       .width = 320,
+                       .height = 240,
+                       .pictures = 250,
+                       .groupLength = 50,
+                       .source = "color=c=gray",
+                       .filters = "geq=lum='90+30*mod(floor(X/16)+floor(Y/16),2)':cb=128:cr=128,"
+                                  "noise=alls=4:allf=t[scene];color=c=white:s=40x40:r=25[square];"
+                                  "[scene][square]overlay=x='W*clip(t-4.6,0,2)/6':y='H*clip(t-4.6,0,2)/7':shortest=1"});
+    for (auto& packet : clip) {
+        if (!packet.keyFrame || packet.time == ClipBeginTime || packet.time == lastKeyTime) continue;
+        const auto payload = packet.GetPayload();
+        packet =
+            NmTesting::MakeVideoPacket(SmVideoCodec::H265, payload.first(payload.size() / 2), packet.time, packet.time);
+    }
+    SmWatcher watcher;
+    watcher.Feed(clip);
+    watcher.ExpectMotion(280, delay);
+}
+
 TEST(StreamMotion, ExaminesEveryPictureOfABlock) {
     SmWatcher watcher;
     watcher.Feed(JoinIntoBlocks(GetClip(), SmVideoCodec::H264));
