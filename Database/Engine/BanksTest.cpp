@@ -197,6 +197,10 @@ TEST_P(Engine, PlaysAnArchiveOnceIfAKilledMoveHasLeftItInBothBanks) {
     RestartWithoutCache();
     db.RunRepairs();
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 310));
+
+    db->Public_MakeTableArchiveOfOtherTable("Gate", "Door");
+    db.Record("Door", "a", 310, 312);
+    EXPECT_EQ(db.Read("Door"), Numbers(0, 312));
 }
 
 TEST_P(Engine, AddsABankWithADuplicateOnlyIfThatIsEmpty) {

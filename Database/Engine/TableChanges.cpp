@@ -232,8 +232,8 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
         if (const std::string archive = SplitToFreeName(name); !archive.empty())
             scope.ReserveTable(*archives.insert(archive).first);
         // The streams of one camera are often recorded into two tables from the same moment on.
-        std::set<CmTimeStamp> ages = mContext.GetAgesOfArchives(liveName, nullptr);
-        if (const CmTablePtr live = mContext.tables.FindTable(liveName)) ages.insert(live->GetRecordingTime());
+        SmAges ages{mContext.GetAgesOfArchives(liveName, nullptr), {}};
+        if (const CmTablePtr live = mContext.tables.FindTable(liveName)) ages.taken.insert(live->GetRecordingTime());
         for (const NmFile::CmDirectory& folder : repairs) mLifeCycle.ChangeLiveTableOfRepair(folder, name, liveName);
         // One is open at a time, because a camera can have more archives than the process has descriptors.
         for (const std::string& each : archives)
@@ -279,14 +279,13 @@ void CmTableChanges::LeaveSettingsTo(const std::string& liveName, const CmTableP
         mContext.tables.CloseTable(mLifeCycle.CreateOrOpenTable({liveName, table->GetParentPath()}));
 }
 
-void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName,
-                                     std::set<CmTimeStamp>& takenAges) {
+void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmAges& ages) {
     const std::string previous = table->GetArchiveSource();
     if (NmCommon::EqualsNoCase(previous, liveName)) return;
     ChangeSettings(*table, SmRowUpdate::Yes, [&] {
-        const CmTimeStamp age = FindFreeAge(table->GetRecordingTime(), takenAges);
-        table->SetRecordingTime(age);
-        takenAges.insert(age);
+        const auto [age, isNew] = ages.changed.try_emplace(table->GetRecordingTime());
+        if (isNew) ages.taken.insert(age->second = FindFreeAge(age->first, ages.taken));
+        table->SetRecordingTime(age->second);
         table->GetTableBank()->SetArchiveSource(liveName);
     });
     mContext.stickers.InheritStickers(liveName, previous.empty() ? table->GetName() : previous,

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -56,8 +57,12 @@ private:
     // Returns the name of the archive, or an empty string if none was made.
     std::string SplitToFreeName(const std::string& name);
     void LeaveSettingsTo(const std::string& liveName, const CmTablePtr& table);
-    void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName,
-                         std::set<NmTimeStamp::CmTimeStamp>& takenAges);
+    // Copies of an archive have the same age, also after a change.
+    struct SmAges {
+        std::set<NmTimeStamp::CmTimeStamp> taken;
+        std::map<NmTimeStamp::CmTimeStamp, NmTimeStamp::CmTimeStamp> changed;
+    };
+    void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmAges& ages);
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;
