@@ -8,6 +8,7 @@
 #include "MediaProcessing/Image/Operations/ImageCrop.h"
 #include "MediaProcessing/MotionDetection/DetectorHelpers.h"
 #include "MediaProcessing/MotionDetection/MotionSensitivityThreshold.h"
+#include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
 #include "MediaProcessing/StreamAnalyzer/StreamAnalyzer.h"
 #include "Primitives/Error/Error.h"
 
@@ -144,6 +145,7 @@ void CmStreamMotionDetection::Reset() {
     mCodec = SmVideoCodec::None;
     mFramesSinceLastImage = 0;
     mMustChooseResolution = true;
+    mParameterSets.clear();
     mLastKeyFrame.reset();
     mPreviousImage.Reset();
     mOverlay.Reset();
@@ -235,9 +237,11 @@ void CmStreamMotionDetection::FollowCodec(std::uint32_t codec) {
 
 bool CmStreamMotionDetection::ShouldDecode(const CmRawVideoByteDataAccess& video) {
     if (!video.IsKeyFrame()) return !mWaitsForKeyFrame && !DecodesKeyFramesOnly();
-    // A key frame that follows the examined one too closely is skipped with its whole group. But the first one of a
-    // codec can be the only one with parameter sets.
-    if (mFramesInGroup != 0 && mPreviousImage.IsValid() && mPreviousImage.GetAttributes().isKeyFrame &&
+    // A key frame that follows the examined one too closely is skipped with its whole group. But some cameras send new
+    // parameter sets only once.
+    const std::vector<std::uint8_t> sets = ReadParameterSets(video.codec, {video.payload, video.payloadLength}).content;
+    const bool hasNewSets = !sets.empty() && std::exchange(mParameterSets, sets) != sets;
+    if (!hasNewSets && mPreviousImage.IsValid() && mPreviousImage.GetAttributes().isKeyFrame &&
         !IsFarEnough(video.firstTimeStamp)) {
         if (GetAdvance(video.firstTimeStamp).GetTicks() >= 0) {
             mWaitsForKeyFrame = true;

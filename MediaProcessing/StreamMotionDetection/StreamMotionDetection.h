@@ -153,6 +153,7 @@ private:
     CmImage mOverlay;
 
     std::uint32_t mCodec = SmVideoCodec::None;
+    std::vector<std::uint8_t> mParameterSets;  // The latest ones.
     bool mIsDecoding = false;
     bool mWaitsForKeyFrame = true;
     bool mMustChooseResolution = true;
