@@ -33,7 +33,9 @@ std::size_t Read(const SmCamera& camera, CmCursor& cursor) {
     const std::size_t number = Identify(camera, {payload.begin(), payload.end()});
     if (requests[0].record->GetTimeSlice() != records[number].time)
         Complain(camera, "has record " + std::to_string(number) + " at a wrong time");
-    if (records[number].hasMotion && !requests[1].record)
+    // If a disk fails while a table drops what was not needed, the pictures alone can stay.
+    const bool mayLackMotion = camera.expected.hasPoorDisks && records[number].fate == SmFate::Unneeded;
+    if (records[number].hasMotion && !mayLackMotion && !requests[1].record)
         Complain(camera, "lacks the motion of record " + std::to_string(number));
     // What was dropped before an event, or not acknowledged, may belong to nothing that was recorded.
     if (!requests[2].record && records[number].fate == SmFate::Kept)
