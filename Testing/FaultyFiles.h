@@ -402,6 +402,13 @@ public:
             return 0;
         });
     }
+    int SyncFileSystem(int) override {
+        return Change([&] {
+            mSyncedContents.clear();
+            mUnsyncedNames.clear();
+            return 0;
+        });
+    }
     int Rename(const char* source, const char* target, unsigned flags) override {
         return Change([&] {
             return ChangeNames({NameOf(AT_FDCWD, source), NameOf(AT_FDCWD, target)},

@@ -157,6 +157,9 @@ void CmExportDatabase::Close(SmTableFate fate) {
     else if (cursorFailure || tableFailure)
         NM_THROW(CmError, "Error closing the exported table!", cursorFailure ? *cursorFailure : *tableFailure);
     mConnection.Close();
+    // Files that were synced one by one are not safe yet: on FAT, one that was renamed afterwards is empty until it is
+    // synced again.
+    if (fate == SmTableFate::Keep) NmFile::CmDirectory(mSettings.bankPath).SyncFileSystem();
 }
 
 }  // namespace NmToolkit

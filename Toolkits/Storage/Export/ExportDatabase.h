@@ -38,7 +38,7 @@ public:
     void WriteMotionEnd(NmTimeStamp::CmTimeStamp time) override;
     void WriteRecordingSequence(const NmTimeStamp::CmTimeSlice& sequence) override;
 
-    // If this returns for a table that is kept, every record has been stored.
+    // If this returns for a table that is kept, all of it is on the disk, so that a stick can be pulled out.
     void Close(SmTableFate fate);
 
 private:

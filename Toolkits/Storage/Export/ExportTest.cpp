@@ -1251,6 +1251,31 @@ TEST_F(StorageExport, SucceedsOnlyWithAWholeTableWhicheverWriteFails) {
     }
 }
 
+TEST_F(StorageExport, IsOnTheDiskWhenItReturns) {
+    mCamera.AddRecords(MakePictures(0, 100));
+    const std::string disk = mFolder / "stick";
+    fs::create_directory(disk);
+    const auto expectKept = [&](const std::string& table, const std::function<void(const SmJob&)>& work) {
+        std::optional<CmPowerCut> power(disk);
+        work({Camera(), Authorize("secret") + Encrypt + Generate, "stick/a/b",
+              "<table><name>" + table + "</name></table>"});
+        const auto files = ReadFiles(disk);
+        power.reset();
+        EXPECT_EQ(ReadFiles(disk), files) << table;
+    };
+    for (const char* const table : {"first", "second"})
+        expectKept(table, [&](const SmJob& job) { EXPECT_EQ(Export(job).status, StatusSuccess); });
+    expectKept("stopped", [&](const SmJob& job) {
+        const int calls = mCamera.CountCalls(SmCall::GetData);
+        mCamera.Hang(SmCall::GetData, {.after = 8});
+        const auto toolkit = Make(job);
+        auto outcome = std::async(std::launch::async, [&] { return RunExport(*toolkit); });
+        mCamera.AwaitCalls(SmCall::GetData, calls + 9);
+        toolkit->Stop(true);
+        EXPECT_EQ(outcome.get().status, StatusEnded);
+    });
+}
+
 TEST_F(StorageExport, AnUpdateConcernsEachLaterRun) {
     mCamera.AddRecords(MakePictures(0, 10));
     const auto toolkit = Make({.source = Camera()});

@@ -44,7 +44,6 @@ void CmBankLock::CreateFolders() {
     }
     if (missing.empty()) return;
     NmFile::CmFileHelpersOS::EnsureFolder(mPath);
-    for (const auto& folder : missing) CmDirectory(folder.parent_path().string()).Sync();
     mCreatedFolders = std::move(missing);
 }
 
