@@ -196,6 +196,10 @@ struct SmBlockCodes {
 };
 using CmBlockError = CmCodedDatabaseError<SmErrorKind::Block, SmBlockCodes>;
 
+// Returns whether a record could not be read because it is damaged. Other errors say nothing about the record, such as
+// a lack of memory.
+bool IsAboutDamagedRecord(const NmError::CmError& error);
+
 struct SmDumpCodes {
     enum SmCode : std::uint32_t {
         Deactivated = 0,

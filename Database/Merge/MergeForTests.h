@@ -140,7 +140,7 @@ inline void CheckMergedCursor(ImTableReadCursor& merged, ImTableReadCursor& firs
     for (const CmTimeSlice& sequence : list(first, CommitSequenceColumnName)) {
         const auto begin = std::ranges::find_if(media, [&](const auto& record) { return record.Overlaps(sequence); });
         if (begin == media.end()) continue;  // It was thinned.
-        const CmTimeStamp shown = walk[Select(walk, begin->GetBegin(), AtOrBefore).value()].GetBegin();
+        const CmTimeStamp shown = walk[Select(walk, begin->GetBegin(), AtOrAfter).value()].GetBegin();
         ASSERT_EQ(std::ranges::count(sequences, shown, &CmTimeSlice::GetBegin), 1)
             << Describe(*begin) << " in " << Describe(sequences);
     }

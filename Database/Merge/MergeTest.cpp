@@ -9,25 +9,50 @@
 #include "Database/Merge/MergedRuns.h"
 #include "Database/Merge/MergedRunsReadCursor.h"
 #include "Database/Operations/ClientErrors.h"
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Testing/Clips.h"
 
 namespace NmDatabase {
 namespace {
 
 using namespace NmMergeTesting;
 
+// How a table holds its groups of pictures.
+struct SmGroups {
+    std::size_t records = 1;    // A group consists of so many.
+    bool haveMetadata = false;  // Every other record is metadata instead of pictures.
+    bool areNamed = true;       // Each picture names its key frame.
+};
+
 class CmMemoryCursor : public ImTableReadCursor {
 public:
     static constexpr CmColumnId Media = 0, Sequence = 1, Motion = 2;
 
-    explicit CmMemoryCursor(const CmTimeLine& table) {
+    explicit CmMemoryCursor(const CmTimeLine& table, const SmGroups& groups = {}) {
         for (const CmSequence& sequence : table) {
             slices[Sequence].push_back(Slice(sequence.front().front(), sequence.back().back()));
-            for (const CmTimes& record : sequence) {
+            std::int64_t keyTime = 0;
+            for (std::size_t i = 0; i < sequence.size(); ++i) {
+                const CmTimes& record = sequence[i];
                 slices[Media].push_back(Slice(record.front(), record.back()));
-                mPictures.push_back(record);
+                const std::size_t step = groups.haveMetadata ? 2 : 1;
+                if (i % (step * groups.records) == 0) keyTime = record.front();
+                NmTesting::CmClip& packets = mRecords.emplace_back();
+                for (const std::int64_t time : record) {
+                    if (i % step != 0) {
+                        packets.push_back(NmTesting::MakeMetadataPacket("x", time));
+                        continue;
+                    }
+                    packets.push_back(
+                        NmTesting::MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, Payload, time, keyTime));
+                    if (groups.areNamed) continue;
+                    auto& bytes = packets.back().bytes;
+                    NmMediaProcessing::CmGenericVideoStreamDataPacket(bytes.data(), bytes.size()).SetBeginTimeStamp({});
+                }
             }
         }
     }
+    bool IsContinued(std::size_t record) const { return !mRecords[record].front().keyFrame; }
 
     CmTimeStamp GetCurrentTimeStamp() const override { return mCurrent; }
     CmColumnId GetColumnId(const std::string& name) const override {
@@ -51,6 +76,7 @@ public:
     }
     std::uint32_t GetNumberOfSubRecords(CmColumnId) override { return 0; }
     void GetRecords(std::span<const CmColumnId> columns, std::span<SmRecordRequest> requests) override {
+        if (isDamaged) NM_THROW(CmBlockError, "The record is damaged.", CmBlockError::GetRecord);
         for (std::size_t i = 0; i < columns.size(); ++i) Read(columns[i], requests[i]);
     }
     SmColumnKind GetColumnType(CmColumnId column) const override { return StandardColumns[column].kind; }
@@ -60,9 +86,9 @@ public:
 
     // Leaves the sequences as they are, as the thinning of archives does.
     void RemoveSomeRecords(std::mt19937& random) {
-        for (std::size_t i = mPictures.size(); i-- > 0;) {
+        for (std::size_t i = mRecords.size(); i-- > 0;) {
             if (random() % 2 == 0) continue;
-            mPictures.erase(mPictures.begin() + static_cast<std::ptrdiff_t>(i));
+            mRecords.erase(mRecords.begin() + static_cast<std::ptrdiff_t>(i));
             slices[Media].erase(slices[Media].begin() + static_cast<std::ptrdiff_t>(i));
         }
     }
@@ -70,6 +96,7 @@ public:
     std::vector<CmTimeSlice> slices[2];
     bool hasSubRecords = true;
     bool losesRecords = false;
+    bool isDamaged = false;
     bool failsToMove = false;
     int moves = 0;
 
@@ -82,23 +109,30 @@ private:
         if (request.nextSlice) *request.nextSlice = found && *at + 1 < all.size() ? all[*at + 1] : CmTimeSlice();
         request.record.reset();
         if (!found) return;
-        if (column == Sequence || !hasSubRecords || mPictures[*at].size() == 1) {
+        const auto describe = [](const NmTesting::SmClipPacket& packet, const CmTimeSlice& slice) {
+            return SmRecordData{slice.GetBegin(), slice.GetEnd(), 0, packet.bytes.size(), packet.bytes.data()};
+        };
+        if (column == Sequence) {
             request.record =
                 std::make_unique<CmRecord>(SmRecordData{all[*at].GetBegin(), all[*at].GetEnd(), 0, 1, "x"});
-            return;
+        } else if (!hasSubRecords || mRecords[*at].size() == 1) {
+            request.record = std::make_unique<CmRecord>(describe(mRecords[*at].front(), all[*at]));
+        } else {
+            std::vector<SmRecordData> parts;
+            for (const auto& packet : mRecords[*at]) parts.push_back(describe(packet, Slice(packet.time, packet.time)));
+            request.record = std::make_unique<CmRecord>(parts);
         }
-        std::vector<SmRecordData> parts;
-        for (const std::int64_t time : mPictures[*at])
-            parts.push_back({CmTimeStamp(time), CmTimeStamp(time), 0, 1, "x"});
-        request.record = std::make_unique<CmRecord>(parts);
     }
 
-    std::vector<CmTimes> mPictures;
+    static constexpr std::uint8_t Payload[] = {7};
+
+    std::vector<NmTesting::CmClip> mRecords;
     CmTimeStamp mCurrent;
 };
 
 struct SmPair {
-    SmPair(const CmTimeLine& a, const CmTimeLine& b) : first(a), second(b) {}
+    SmPair(const CmTimeLine& a, const CmTimeLine& b, const SmGroups& groups = {})
+        : first(a, groups), second(b, groups) {}
 
     CmMemoryCursor first, second;
     CmMergeTableReadCursor merged{{&first, &second}};
@@ -176,6 +210,38 @@ TEST(MergeCursor, AnyTwoTablesReadAsOne) {
     }
 }
 
+// The search for the place where the tables change reads records.
+TEST(MergeCursor, MovesOverDamagedRecords) {
+    const CmSequence always = {Group(1000, 1160), Group(1200, 1360), Group(1400, 1560), Group(1600, 1760)};
+    SmPair pair({{Group(1240, 1480)}}, {always}, {2});
+    pair.first.isDamaged = pair.second.isDamaged = true;
+    for (const SmMoveMode direction : {After, Before})
+        EXPECT_EQ(Describe(Walk(pair.merged, pair.media, direction)), "1000-1160 1200-1239 1240-1480 1600-1760");
+}
+
+// Otherwise its pictures would be lost, or decoded with the key frame of the other table.
+TEST(MergeCursor, ServesGroupsThatAreSeveralRecordsFromTheirKeyFrame) {
+    for (unsigned seed = 0; seed < 3000; ++seed) {
+        std::mt19937 random(seed);
+        const CmTimeLine first = MakeRandomTable(random), second = MakeRandomTable(random);
+        SmPair pair(first, second, {1 + random() % 4, random() % 2 == 0, random() % 2 == 0});
+        SCOPED_TRACE("seed " + std::to_string(seed) + ", first " + Describe(pair.first.slices[0]) + " in " +
+                     Describe(pair.first.slices[1]) + ", second " + Describe(pair.second.slices[0]) + " in " +
+                     Describe(pair.second.slices[1]));
+        CmMemoryCursor firstAlone = pair.first, secondAlone = pair.second;
+        ASSERT_NO_FATAL_FAILURE(CheckMergedCursor(pair.merged, firstAlone, secondAlone, random));
+        std::pair<std::size_t, std::size_t> last;
+        for (bool found = pair.merged.MoveFirst(pair.media); found; found = pair.merged.MoveNext(pair.media)) {
+            const std::size_t table = pair.merged.GetPlace().liveTable;
+            const CmMemoryCursor& own = table == 0 ? pair.first : pair.second;
+            const CmTimeStamp begin = pair.merged.GetTimeSlice(pair.media).GetBegin();
+            const std::size_t record = Select(own.slices[CmMemoryCursor::Media], begin, AtOrBefore).value();
+            ASSERT_TRUE(!own.IsContinued(record) || last == std::pair(table, record - 1)) << Describe({begin, begin});
+            last = {table, record};
+        }
+    }
+}
+
 // Each move of a table's cursor can open an archive.
 TEST(MergeCursor, TheNextSequenceCostsTheSameAmongAnyNumberOfHiddenAlarms) {
     CmTimeLine alarms;
@@ -233,7 +299,7 @@ TEST(MergeCursor, DeliversARecordWithoutSubRecordsWholeWithItsEndCut) {
     SmRecordRequest request;
     pair.merged.GetRecords({&pair.media, 1}, {&request, 1});
     EXPECT_EQ(request.record->GetTimeSlice(), Slice(1000, 1099));
-    EXPECT_EQ(request.record->GetDataSize(), 1u);
+    EXPECT_GT(request.record->GetDataSize(), 0u);
 }
 
 // Otherwise the older archives would be played twice, first those of one camera and then those of the other one.

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "Database/Merge/SliceCache.h"
 #include "Database/Table/ImTableReadCursor.h"
@@ -28,15 +29,25 @@ public:
     // Shrinks a sequence slice to the media inside it. Returns false if there is none, for example because the
     // archive was thinned.
     bool TrimSequenceSlice(CmTimeSlice& slice);
+    // Returns the begin of the record from which the table has to be played so that it can go on beyond the time. That
+    // is the one with the key frame of the group of pictures that continues then. If there is none, the result is the
+    // moment after the time.
+    CmTimeStamp FindEntryBeyond(CmTimeStamp time);
     // Returns the end of the last whole sub-record before the time, or the moment before it if there is none.
     CmTimeStamp FindEndBefore(const CmTimeSlice& media, CmTimeStamp time);
 
 private:
     CmTimeSlice MoveTo(CmColumnId column, CmTimeStamp time, SmMoveMode mode);
+    // Returns null if the record is damaged.
+    std::unique_ptr<CmRecord> ReadUndamagedMediaRecord();
+    // Returns the begin of the record with the key frame on which the first picture of a record depends. Returns
+    // nothing if that is lost.
+    std::optional<CmTimeStamp> FindKeyFrameOf(const CmRecord& record);
 
     NmInterface::ImTableReadCursor& mCursor;
     CmColumnId mMedia, mSequence;
     CmSliceCache mTrimmedSequences;
+    CmSliceCache mEntries;  // The results of FindEntryBeyond.
 };
 
 }  // namespace NmDatabase

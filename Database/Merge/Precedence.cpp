@@ -131,9 +131,13 @@ std::optional<CmTimeSlice> CmPrecedence::FindPeriod(CmTimeStamp time, SmMoveMode
     for (; stored.IsValid() && !isTooFar(stored); stored = first.MoveSequenceTo(stored.GetBegin(), direction)) {
         CmTimeSlice period = stored;
         if (!first.TrimSequenceSlice(period)) continue;
-        const CmTimeSlice last = mTables[Second].MoveMediaTo(period.GetEnd(), AtOrAfter);
-        if (last.Contains(period.GetEnd()) && last.GetEnd() > period.GetEnd())
-            period = {std::min(period.GetBegin(), last.GetBegin()), last.GetBegin() - Millisecond};
+        const CmTimeStamp entry = mTables[Second].FindEntryBeyond(period.GetEnd());
+        if (entry <= period.GetBegin()) {
+            const CmTimeStamp begin = mTables[Second].MoveMediaTo(period.GetBegin(), AtOrAfter).GetBegin();
+            period = {begin, begin - Millisecond};
+        } else {
+            period.SetEnd(entry - Millisecond);
+        }
         if ((period.GetBegin() > time) == forward) return period;
     }
     return {};

@@ -1,12 +1,12 @@
 // The rules that decide which of the merged tables serves a stretch of time, and where its records are cut.
 //
-// Each sequence of the first table is a period, in which that table serves the media. A record of the second table that
-// outlasts the sequence ends the period early, because its later pictures cannot be decoded without its key frame. The
-// second table serves what begins outside of all periods, until the next one begins.
+// Each sequence of the first table is a period, in which that table serves the media. A group of pictures of the second
+// table that outlasts the sequence ends the period early, because its later pictures cannot be decoded without its key
+// frame. The second table serves what begins outside of all periods, until the next one begins.
 //
-// A record that also begins before the sequence hides all of it, for example an alarm with a single picture. The period
-// is then empty, but the second table's sequence is still divided there: a new one begins with that record. So "next
-// sequence" finds each alarm, and needs to look no farther than the next one.
+// A group that also begins before the sequence hides all of it, for example an alarm with a single picture. The period
+// is then empty, but the second table's sequence is still divided there: a new one begins with the record of that time.
+// So "next sequence" finds each alarm, and needs to look no farther than the next one.
 //
 // An invalid slice means "nothing". Every call moves the tables' cursors. Not thread-safe.
 #pragma once
@@ -60,7 +60,7 @@ private:
         return FindPeriod(time, SmMoveMode::After, slice);
     }
     // Looks no farther than the slice, if it is valid. The slice of an empty period is invalid, and begins with the
-    // record that hides it.
+    // first record of the second table that ends after the sequence has begun.
     std::optional<CmTimeSlice> FindPeriod(CmTimeStamp time, SmMoveMode direction, const CmTimeSlice& farthest);
     // Returns the part of the record that is served. The table serves its begin.
     CmTimeSlice CutMedia(std::size_t table, const CmTimeSlice& media, const CmTimeSlice& period);

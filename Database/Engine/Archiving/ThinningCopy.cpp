@@ -1,7 +1,6 @@
 #include "Database/Engine/Archiving/ThinningCopy.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <list>
 #include <memory>
 #include <optional>
@@ -21,12 +20,6 @@ NmMediaProcessing::SmStreamPacketHeader ReadFirstHeader(const CmRecord& record) 
     const auto packet =
         record.GetSubRecords().empty() ? record.GetPayload() : record.GetSubRecords().front().GetPayload();
     return {packet.data(), packet.size()};
-}
-
-// Returns false for errors that say nothing about the record, such as a lack of memory.
-bool IsDamagedRecord(const CmError& error) {
-    const auto* const system = NmError::FindCause<NmError::CmSystemError>(error);
-    return NmError::FindCause<CmBlockError>(error) != nullptr && (system == nullptr || system->GetErrorCode() == EIO);
 }
 
 }  // namespace
@@ -74,7 +67,7 @@ bool CmThinningCopy::ReadRecord(const CmTableColumn& column, CmReadCursor& reade
         reader.GetRecord(mRecord);
         return true;
     } catch (const CmError& error) {
-        if (!IsDamagedRecord(error)) throw;
+        if (!IsAboutDamagedRecord(error)) throw;
         mLost.emplace_back(column.GetName(), begin);
         return false;
     }
