@@ -317,15 +317,18 @@ void RemoveCopy(CmSite& site) {
     if (!site.AreDisksWell() || site.disks.power || site.disks.all.size() == 3) return;
     StopServerForWork(site);
     const std::string path = site.GetPath(site.disks.all.back());
-    // Cameras may have been recorded to it while the original was away.
-    CmContents lost = ListContents(site, path);
+    CmContents lost = ListContents(site, path), left;
+    site.disks.all.pop_back();
+    for (const SmDisk& disk : site.disks.all)
+        for (const auto& [name, numbers] : ListContents(site, site.GetPath(disk)))
+            left[name].insert(numbers.begin(), numbers.end());
+    // Cameras may have been recorded to it while the original was away, and the original's bank can be deleted.
     for (SmCamera& camera : site.cameras) {
         camera.expected.DoubtOldRecords(site.now);
         for (const std::size_t number : lost[camera.name])
-            if (!camera.expected.records[number].isCopied) camera.expected.records[number].fate = SmFate::Unknown;
+            if (!left[camera.name].contains(number)) camera.expected.records[number].fate = SmFate::Unknown;
         camera.disk %= 2;
     }
-    site.disks.all.pop_back();
     fs::remove_all(path);
     site.StartServer();
 }
