@@ -6,11 +6,12 @@
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
+#include <iostream>
 #include <random>
 
 namespace NmTesting {
 
-// Call it last in a test, which is skipped without that option. It stops at the first seed that fails.
+// Call it last in a test, which is skipped without that option. It goes on after a seed that fails.
 template <class Simulate>
 void RunNewSeeds(Simulate&& simulate) {
     const char* const seconds = std::getenv("SIMULATION_SECONDS");
@@ -19,8 +20,10 @@ void RunNewSeeds(Simulate&& simulate) {
     using CmClock = std::chrono::steady_clock;
     const auto end = CmClock::now() + std::chrono::seconds(std::atoi(seconds));
     std::uint64_t seed = first != nullptr ? std::strtoull(first, nullptr, 10) : std::random_device()();
-    do simulate(seed++);
-    while (!testing::Test::HasFailure() && CmClock::now() < end);
+    do {
+        std::cout << "Seed " << seed << std::endl;  // A crash prints nothing else.
+        simulate(seed++);
+    } while (CmClock::now() < end);
 }
 
 }  // namespace NmTesting
