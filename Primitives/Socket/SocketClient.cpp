@@ -183,9 +183,9 @@ CmStreamSocketConnection* CmStreamSocketClient::ConnectWithin(std::uint16_t port
 bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& host, const SmLimit& limit,
                                         CmSocketCancelObject& cancel, CmStreamSocketConnection& connection) {
     if (cancel.HandleCancelSignal()) return false;
-    SmAddressList addresses;
+    std::shared_ptr<const addrinfo> addresses;
     try {
-        addresses = LookUpHost(host, port, limit.deadline.value_or(CmDeadline::After(limit.timeout)), cancel);
+        addresses = LookUpHost(host, limit.deadline.value_or(CmDeadline::After(limit.timeout)), cancel);
     } catch (const CmError&) {
         // If the call was cancelled in the meantime, consume the signal. It must not cancel the next connect.
         if (cancel.HandleCancelSignal()) return false;
@@ -199,7 +199,7 @@ bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& h
     while (next != order.end() || !pending.empty()) {
         if (next != order.end() && (pending.empty() || nextStart.IsOver())) {
             nextStart = CmDeadline::After(AttemptDelay);
-            if (failure.Catch([&] { pending.push_back(DoConnect(**next++, limit)); })) nextStart = Now();
+            if (failure.Catch([&] { pending.push_back(DoConnect(**next++, port, limit)); })) nextStart = Now();
             continue;
         }
         const SmWait result = WaitForFirst(pending, next != order.end() ? nextStart : CmDeadline::Never(), cancel);
@@ -230,16 +230,19 @@ bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& h
     return false;
 }
 
-CmStreamSocketClient::SmPending CmStreamSocketClient::DoConnect(const addrinfo& address, const SmLimit& limit) {
+CmStreamSocketClient::SmPending CmStreamSocketClient::DoConnect(const addrinfo& address, std::uint16_t port,
+                                                                const SmLimit& limit) {
     const int descriptor = socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC, address.ai_protocol);
     if (descriptor == InvalidDescriptor) NM_THROW(CmSystemError, "Error creating socket file descriptor!");
     sockaddr_storage peer{};
     std::memcpy(&peer, address.ai_addr, std::min<std::size_t>(address.ai_addrlen, sizeof peer));
+    reinterpret_cast<sockaddr_in&>(peer).sin_port = htons(port);  // IPv6 addresses have the port at the same position.
     CmStreamSocketConnection connection(descriptor, peer);
     connection.SetMode(CmStreamSocketConnection::NonBlocking);
     connection.SetPeerTimeout(DefaultPeerTimeout, SmPeerMust::Answer);  // Also covers the TLS handshake.
 
-    if (connect(descriptor, address.ai_addr, address.ai_addrlen) != 0 && errno != EINPROGRESS) {
+    if (connect(descriptor, reinterpret_cast<const sockaddr*>(&peer), address.ai_addrlen) != 0 &&
+        errno != EINPROGRESS) {
         const CmSystemError cause(NM_LOCATION, "");
         NM_THROW(CmError, "Error initialing connection on socket!", cause);
     }

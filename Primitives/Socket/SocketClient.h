@@ -83,7 +83,7 @@ private:
     // Returns false if it is cancelled or times out.
     bool ConnectToAny(std::uint16_t port, const std::string& host, const SmLimit& limit, CmSocketCancelObject& cancel,
                       CmStreamSocketConnection& connection);
-    static SmPending DoConnect(const addrinfo& address, const SmLimit& limit);
+    static SmPending DoConnect(const addrinfo& address, std::uint16_t port, const SmLimit& limit);
     // Moves the attempt that can continue first to the front. The call times out at the deadline or at that of an
     // attempt.
     static SmWait WaitForFirst(std::vector<SmPending>& pending, NmThread::CmDeadline deadline,

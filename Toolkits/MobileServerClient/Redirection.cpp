@@ -4,6 +4,7 @@
 
 #include <array>
 #include <charconv>
+#include <memory>
 #include <optional>
 
 #include "Primitives/Common/Strings.h"
@@ -46,10 +47,10 @@ bool IsInSameNetwork(int family, const std::string& candidate, const SmAdapterAd
 // Returns the first address of the host that is in one of our networks.
 std::optional<std::string> FindNearAddress(const SmServerAddress& server, const std::vector<SmAdapterAddress>& locals,
                                            const NmThread::CmDeadline& deadline) {
-    NmSocket::SmAddressList addresses;
+    std::shared_ptr<const addrinfo> addresses;
     try {
         NmSocket::CmSocketCancelObject nobody;
-        addresses = NmSocket::LookUpHost(NmSocket::RemoveAddressBrackets(server.host), server.port, deadline, nobody);
+        addresses = NmSocket::LookUpHost(server.host, deadline, nobody);
     } catch (const NmError::CmError&) {
         return std::nullopt;  // Servers also offer names that only other networks know.
     }
