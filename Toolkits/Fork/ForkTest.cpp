@@ -462,6 +462,20 @@ TEST_F(ForkOverASource, ABranchWaitsForAnotherOnesAttemptAndThenTriesItself) {
     EXPECT_EQ(mCamera.CountCalls(SmCall::Connect), 2);
 }
 
+// Some sources take a timeout of 0 for no limit.
+TEST_F(ForkOverASource, PassesOnATimeoutThatHasNearlyExpired) {
+    CmManualClock clock;
+    mCamera.Hang(SmCall::Connect);
+    const auto connect = [this] { EXPECT_THROW(mFork.CreateBranch()->ConnectSimple(700), ImNotConnectedError); };
+    const std::jthread first(connect);
+    clock.AwaitWaiters(1);
+    clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(1) / 2);
+    const std::jthread second(connect);
+    clock.AdvanceToNextDeadline(2);
+    mCamera.AwaitCalls(SmCall::Connect, 2);
+    EXPECT_EQ(clock.AdvanceToNextDeadline().GetMilliseconds(), 1);
+}
+
 TEST_F(ForkOverASource, ForwardsTheListedSettingsAndUrgentOnesAtOnce) {
     const CmManualClock clock;  // The reader's timeout never expires.
     const auto branch = mFork.CreateBranch(

@@ -110,7 +110,8 @@ std::set<std::string> CmSharedSource::Connect(SmBranchState& branch, const std::
     while (mState == SmState::Connecting || mState == SmState::Disconnecting) {
         if (!mStateChanged.WaitUntil(mMutex, deadline)) throw CmNotConnectedError<ImNotConnectedError::ConnectFailed>();
         ThrowIfBroken(branch);
-        if (!deadline.IsNever()) timeout = deadline.GetRemaining().GetMilliseconds();
+        // Some sources take 0 for no limit.
+        if (!deadline.IsNever()) timeout = std::max<std::int64_t>(deadline.GetRemaining().GetMilliseconds(), 1);
     }
     if (mState == SmState::Idle) ConnectSource(branch, requested, timeout);
 

@@ -176,9 +176,13 @@ TEST_F(Connecting, ADeadFirstAddressDelaysNothing) {
 
 TEST_F(Connecting, AFailedConnectClosesItsConnection) {
     On("connect", [](auto&...) {});
-    source.emplace(server.GetDescription(device));
-    EXPECT_EQ(ErrorOf([&] { source->ConnectSimple(20); }),
-              "NotConnected 0: Connect timeout before a response was received from image server!");
+    constexpr auto limit = NmTimeStamp::CmTimeSpan::FromMilliseconds(20);
+    for (const std::uint64_t timeout : {std::uint64_t{20}, ~std::uint64_t{0}}) {
+        source.emplace(server.GetDescription(device),
+                       timeout == 20 ? NmImageServer::SmTimeouts() : NmImageServer::SmTimeouts{.connect = limit});
+        EXPECT_EQ(ErrorOf([&] { source->ConnectSimple(timeout); }),
+                  "NotConnected 0: Connect timeout before a response was received from image server!");
+    }
 
     CmStandInImageServer silent;
     silent.SetScript([](auto&...) {});

@@ -1,6 +1,7 @@
 // Connecting and configuration updates. The other operations are in Live.cpp and Playback.cpp.
 #include "Toolkits/ImageServer/ImageServerSourceToolkit.h"
 
+#include <algorithm>
 #include <limits>
 #include <stdexcept>
 #include <utility>
@@ -82,7 +83,8 @@ void CmImageServerSourceToolkit::ConnectSimple(std::uint64_t timeout) {
     const Lock lock(mLock);
     mSignalling.TakeBreak();
     if (IsConnected()) return;
-    const NmThread::CmDeadline deadline = GetDeadline(static_cast<std::int64_t>(timeout));
+    const NmThread::CmDeadline deadline =
+        std::min(GetDeadline(static_cast<std::int64_t>(timeout)), NmThread::CmDeadline::After(mTimeouts.connect));
     connection = OpenConnection(deadline);
 
     SmWait result = SmWait::Done;

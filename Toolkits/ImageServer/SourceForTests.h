@@ -48,7 +48,7 @@ protected:
     }
     static NmImageServer::SmTimeouts Patient() {
         const auto span = NmTimeStamp::CmTimeSpan::FromMilliseconds(Patience);
-        return {.response = span, .body = span};
+        return {.connect = span, .response = span, .body = span};
     }
     // Runs the script for requests of one method, and answers all others normally.
     void On(const std::string& method, const NmTesting::CmStandInImageServer::Script& script) {

@@ -7,14 +7,13 @@
 namespace NmImageServer {
 
 void CmCameraConnectThread::Work() {
-    // After a restart, a server may have to shake hands with hundreds of clients.
-    constexpr auto Limit = NmTimeStamp::CmTimeSpan::FromMinutes(1);
     NmSocket::CmStreamSocketConnection* socket = nullptr;
     std::string failure = "The server did not answer.";
     try {
-        socket = mClient.Connect(mPort, mHost, std::min(mDeadline, NmThread::CmDeadline::After(Limit)), &mCancel);
+        socket = mClient.Connect(mPort, mHost, std::min(mDeadline, NmThread::CmDeadline::After(mTimeouts.connect)),
+                                 &mCancel);
         if (socket != nullptr) {
-            socket->SetPeerTimeout(mPeerTimeout, NmSocket::SmPeerMust::Read);
+            socket->SetPeerTimeout(mTimeouts.peer, NmSocket::SmPeerMust::Read);
             socket->SetLingerValue(false, {});
             socket->SetTCPNoDelay(true);
         }

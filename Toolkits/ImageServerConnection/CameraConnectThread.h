@@ -14,13 +14,13 @@ namespace NmImageServer {
 
 class CmCameraConnectThread final : public CmStopableThread {
 public:
-    CmCameraConnectThread(const SmConnectTarget& target, NmTimeStamp::CmTimeSpan peerTimeout,
+    CmCameraConnectThread(const SmConnectTarget& target, const SmTimeouts& timeouts,
                           NmSocket::CmStreamSocketClient& client, CmImageServerConnection& connection)
         : CmStopableThread(connection, "is connect"),
           mPort(target.port),
           mHost(target.host),
           mDeadline(target.deadline),
-          mPeerTimeout(peerTimeout),
+          mTimeouts(timeouts),
           mClient(client) {}
 
     void Stop() override { mCancel.Cancel(/*throwOnCancel=*/false); }
@@ -31,7 +31,7 @@ private:
     const std::uint16_t mPort;
     const std::string mHost;
     const NmThread::CmDeadline mDeadline;
-    const NmTimeStamp::CmTimeSpan mPeerTimeout;
+    const SmTimeouts mTimeouts;
     NmSocket::CmStreamSocketClient& mClient;
     NmSocket::CmSocketCancelObject mCancel;
 };

@@ -72,7 +72,7 @@ bool CmImageServerConnection::DoConnect(SmConnectTarget target, bool transcode) 
                                                        mCapabilities, mOptions);
     if (request.empty()) return false;
     if (mTarget.useTls) mSocketClient->EnableWinSSL();
-    mConnectThread = std::make_unique<CmCameraConnectThread>(mTarget, mTimeouts.peer, *mSocketClient, *this);
+    mConnectThread = std::make_unique<CmCameraConnectThread>(mTarget, mTimeouts, *mSocketClient, *this);
 
     const Lock lock(mStateLock);
     mConfiguration = mTarget.configuration;

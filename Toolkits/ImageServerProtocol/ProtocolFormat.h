@@ -40,6 +40,7 @@ constexpr std::size_t MaxFrameSize = std::size_t{64} << 20;
 // Only tests use other values.
 struct SmTimeouts {
     using Span = NmTimeStamp::CmTimeSpan;
+    Span connect = Span::FromMinutes(1);            // for the socket, the TLS handshake and the answer to "connect"
     Span peer = Span::FromMinutes(1);               // for any sign of life, even if no data is due
     Span response = Span::FromSeconds(30);          // for the answer to a move or a stop
     Span body = Span::FromSeconds(10);              // for each read inside an image response

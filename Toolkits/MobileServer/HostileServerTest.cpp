@@ -28,7 +28,7 @@ class Faults : public testing::TestWithParam<std::tuple<SmExchange, bool>> {
 protected:
     void Call() {
         if (exchange.call == SmCall::Connect)
-            source.ConnectSimple(5000);
+            source.ConnectSimple(exchange.seconds == 5 ? 5000 : 0);  // 0 means no limit.
         else if (exchange.call == SmCall::StartLive)
             source.StartLiveStream(nullptr);
         else
@@ -90,7 +90,7 @@ INSTANTIATE_TEST_SUITE_P(
     , Faults,
     testing::Combine(testing::Values(SmExchange{"Connect", "Connect", SmCall::Connect, 5,
                                                 "NotConnected 0: Failed to connect: Could not connect to server!"},
-                                     SmExchange{"LogIn", "LogIn", SmCall::Connect, 5, "NotConnected 0: "},
+                                     SmExchange{"LogIn", "LogIn", SmCall::Connect, 60, "NotConnected 0: "},
                                      SmExchange{"RequestLive", "RequestStream", SmCall::StartLive, 60, LiveError},
                                      SmExchange{"Push", "GET", SmCall::StartLive, 60, LiveError},
                                      SmExchange{"RequestPlayback", "RequestStream", SmCall::StartPlayback, 60,

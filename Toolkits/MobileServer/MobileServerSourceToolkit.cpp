@@ -161,10 +161,9 @@ void CmMobileServerSourceToolkit::Reconnect(const StartResult& redirection) {
     mServer.host = redirection.Host;
     mServer.port = redirection.Port;
     OpenConnection([&] {
-        mConnection->Connect(mOptions.timeouts.request);
+        mConnection->Connect();
         mConnection->Login(redirection.RedirectingHost + "," + mConfiguration.connectionId,
-                           CreateLoginToken(mConfiguration.sharedKey), SmPasswordKind::OneTime,
-                           mOptions.timeouts.request);
+                           CreateLoginToken(mConfiguration.sharedKey), SmPasswordKind::OneTime);
     });
 }
 

@@ -22,7 +22,7 @@ struct SmServerAddress {
 
 struct SmTimeouts {
     using Span = NmTimeStamp::CmTimeSpan;
-    Span request = Span::FromMinutes(1);     // For a stream request, and for each step of following a redirection.
+    Span request = Span::FromMinutes(1);     // For connecting, for logging in, and for a stream request.
     Span seek = Span::FromSeconds(30);       // For the answer to a move, and for the whole record after it.
     Span keepAlive = Span::FromSeconds(30);  // For the answer to a keep-alive.
     Span idle = Span::FromSeconds(30);       // For the next byte of an answer that has begun.

@@ -29,8 +29,12 @@ void CmMobileServerClientConnection::OpenLink(const CmDeadline& deadline) {
         std::make_unique<CmServerLink>(mServer, mCommunicationUri, mOptions.timeouts, *mOptions.canceller, deadline);
 }
 
+CmDeadline CmMobileServerClientConnection::GetDeadline(CmTimeSpan timeout) const {
+    return std::min(CmDeadline::After(timeout), CmDeadline::After(mOptions.timeouts.request));
+}
+
 SmConnectionInfo CmMobileServerClientConnection::Connect(CmTimeSpan timeout) {
-    const CmDeadline deadline = CmDeadline::After(timeout);
+    const CmDeadline deadline = GetDeadline(timeout);
     try {
         CheckNotConnected();
         const Lock lock(mLock);
@@ -57,7 +61,7 @@ SmConnectionInfo CmMobileServerClientConnection::Connect(CmTimeSpan timeout) {
 
 SmLoginResult CmMobileServerClientConnection::Login(const std::string& userName, const std::string& password,
                                                     SmPasswordKind kind, CmTimeSpan timeout) {
-    const CmDeadline deadline = CmDeadline::After(timeout);
+    const CmDeadline deadline = GetDeadline(timeout);
     try {
         CheckConnected();
         if (mState == SmState::LoggedIn) NM_THROW(CmError, "A user is already logged in!");
@@ -87,7 +91,7 @@ void CmMobileServerClientConnection::UseExistingConnection(const std::string& co
     mLink.reset();  // A failed Connect may have left one.
     mConnectionId = connectionId;
     if (keepAlive == SmKeepAlive::Yes) {
-        OpenLink(CmDeadline::After(openTimeout));
+        OpenLink(GetDeadline(openTimeout));
         StartKeepAlive(sessionTimeout);
     }
     mState = SmState::LoggedIn;

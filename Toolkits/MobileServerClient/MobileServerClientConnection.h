@@ -5,8 +5,9 @@
 // Login and Disconnect first end it through mKeepAliveCanceller instead of waiting for the lock. Cancel uses the other
 // canceller and never disturbs a keep-alive, whose loss could end the session. Streams have links of their own.
 //
-// A timeout covers the whole call. Threads: one at a time, except for Cancel.
-// Failures: CmMobileServerConnectionError, and CmMobileServerChannelError from UseExistingConnection.
+// A timeout covers the whole call, which never takes longer than the options' request timeout. Threads: one at a time,
+// except for Cancel. Failures: CmMobileServerConnectionError, and CmMobileServerChannelError from
+// UseExistingConnection.
 #pragma once
 
 #include <cstdint>
@@ -79,6 +80,7 @@ private:
 
     void CheckNotConnected() const;
     void CheckConnected() const;
+    NmThread::CmDeadline GetDeadline(NmTimeStamp::CmTimeSpan timeout) const;
     void OpenLink(const NmThread::CmDeadline& deadline) NM_REQUIRES(mLock);
     void StartKeepAlive(NmTimeStamp::CmTimeSpan sessionTimeout);
     void SendKeepAlive();
