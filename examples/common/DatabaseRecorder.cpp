@@ -56,7 +56,6 @@ enum class SmResponse : std::uint16_t {
 constexpr std::size_t HeaderSize = 8, SubRecordOverhead = 32;
 constexpr std::uint16_t AnonymousMethod = 1, TokenMethod = 4, OpenExisting = 0, OpenOrCreate = 1, FiveColumns = 2;
 constexpr std::uint16_t ReadingCursor = 3, RecordingCursor = 4;
-constexpr std::uint32_t NoTable = 0xFFFFFFFF;
 constexpr std::string_view MediaColumn = "7ea9b53b-749e-420b-891b-43b238f6144e";
 constexpr std::string_view MotionColumn = "908d3e34-3510-4372-9e3f-20c53b92490a";
 
@@ -315,28 +314,37 @@ void CmTableRecorder::Add(const std::vector<ImMediaData*>& packets) {
 
 void CmTableRecorder::Open() {
     try {
-        if (mConnection.Renew() == mSession) CloseTable();
+        CloseTable();
     } catch (const std::runtime_error&) {
         // The last records may be lost.
     }
     const int previous = std::exchange(mSession, mConnection.Renew());
     if (previous != mSession) mPackets.clear();  // The server can have stored more than it was able to confirm.
-    // An existing table can have been moved to another bank.
     const bool exists = Call(SmPacket(SmRequest::TableExists, 0, mName).bytes) != 0;
-    SmPacket open(SmRequest::OpenTable);
-    open.U16(exists ? OpenExisting : OpenOrCreate).U16(mName.size()).U16(mBank.size()).Zeros(6).U16(FiveColumns);
-    mTable = Call(open.Zeros(2).Bytes(mName).Bytes(mBank).bytes);
-    if (mSigning == SmSigning::On)
-        Call(SmPacket(SmRequest::SignTable).U16(mName.size()).U16(true).Zeros(4).Bytes(mName).bytes);
-    mCursor = Call(OpenCursor(mTable, RecordingCursor));
-    mMediaColumn = Call(GetColumnId(SmRequest::GetColumnIdOfTableWriteCursor, mCursor, MediaColumn));
-    mMotionColumn = Call(GetColumnId(SmRequest::GetColumnIdOfTableWriteCursor, mCursor, MotionColumn));
-    mHasMotion = false;
+    try {
+        OpenTable(exists ? OpenExisting : OpenOrCreate);  // It can have been moved to another bank.
+    } catch (const std::runtime_error&) {
+        if (!exists) throw;
+        OpenTable(OpenOrCreate);  // Its disk is read-only, or a power cut has left it without columns.
+    }
     if (mPackets.empty()) ReadEnd();
 }
 
+void CmTableRecorder::OpenTable(std::uint16_t mode) {
+    CloseTable();
+    SmPacket open(SmRequest::OpenTable);
+    open.U16(mode).U16(mName.size()).U16(mBank.size()).Zeros(6).U16(FiveColumns).Zeros(2);
+    mTable = Call(open.Bytes(mName).Bytes(mBank).bytes);
+    if (mSigning == SmSigning::On)
+        Call(SmPacket(SmRequest::SignTable).U16(mName.size()).U16(true).Zeros(4).Bytes(mName).bytes);
+    mCursor = Call(OpenCursor(*mTable, RecordingCursor));
+    mMediaColumn = Call(GetColumnId(SmRequest::GetColumnIdOfTableWriteCursor, mCursor, MediaColumn));
+    mMotionColumn = Call(GetColumnId(SmRequest::GetColumnIdOfTableWriteCursor, mCursor, MotionColumn));
+    mHasMotion = false;
+}
+
 void CmTableRecorder::ReadEnd() {
-    const std::uint64_t cursor = Call(OpenCursor(mTable, ReadingCursor));
+    const std::uint64_t cursor = Call(OpenCursor(*mTable, ReadingCursor));
     const std::uint64_t column = Call(GetColumnId(SmRequest::GetColumnIdOfTableReadCursor, cursor, MediaColumn));
     const auto move = [&](SmRequest request) {
         return Call(SmPacket(request).U32(cursor).U32(column).Zeros(8).bytes) != 0;
@@ -362,8 +370,8 @@ void CmTableRecorder::Close() {
 
 void CmTableRecorder::CloseTable() {
     // This closes the cursor too. The database gives the number to the next table that is opened.
-    const std::uint64_t table = std::exchange(mTable, NoTable);
-    Call(SmPacket(SmRequest::CloseTable).U32(table).Zeros(4).bytes);
+    if (const auto table = std::exchange(mTable, std::nullopt))
+        Call(SmPacket(SmRequest::CloseTable).U32(*table).Zeros(4).bytes);
 }
 
 const CmTableRecorder::SmMedia* CmTableRecorder::FindLast(bool isVideo) const {
@@ -404,7 +412,7 @@ void CmTableRecorder::Continue(const SmMedia& packet) {
         mPackets.clear();
     } else if (time - latest > SmallestGap + 3 * interval ||
                (mPackets.back().sequence != 0 && packet.sequence != mPackets.back().sequence)) {
-        Call(SmPacket(SmRequest::BreakSequence).U64(time).Zeros(8).U32(mTable).Zeros(4).bytes);
+        Call(SmPacket(SmRequest::BreakSequence).U64(time).Zeros(8).U32(*mTable).Zeros(4).bytes);
         mHasMotion = false;  // Motion that goes on must be started again, as after Open.
     }
 }

@@ -129,6 +129,8 @@ private:
     std::uint64_t Call(const std::string& request) { return mConnection.Call(request, mSession); }
     // Begins an archive: the first one, and each one after a failure or after the clock was set back.
     void Open();
+    // Creates what is missing in the bank, if the mode allows that.
+    void OpenTable(std::uint16_t mode);
     // Reads the last group of pictures, which the camera may repeat.
     void ReadEnd();
     void CloseTable();
@@ -147,7 +149,8 @@ private:
     const SmSigning mSigning;
     // These identifiers are valid only in this session of the connection.
     int mSession = 0;
-    std::uint64_t mTable = 0, mCursor = 0, mMediaColumn = 0, mMotionColumn = 0;
+    std::optional<std::uint64_t> mTable;
+    std::uint64_t mCursor = 0, mMediaColumn = 0, mMotionColumn = 0;
     bool mIsOpen = true, mHasMotion = false;
     std::deque<SmMedia> mPackets;    // The latest ones since the clock was last set back.
     std::int64_t mPreviousEnd = 0;   // The end of what was stored before that.

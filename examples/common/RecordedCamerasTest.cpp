@@ -483,6 +483,29 @@ TEST(TableRecorder, GoesOnWhenItsBankHasReturnedAndInTheBankToWhichItsTableWasMo
         EXPECT_EQ(Play(server.DescribeSource("<name>" + std::string(name) + "</name>")).size(), 3u) << name;
 }
 
+// A kill has left a table without columns. Then its disk becomes read-only.
+TEST(TableRecorder, MakesTheTableAndTheColumnsThatItsBankLacks) {
+    const CmReservedPort port;
+    const CmTestServer server(port.Get());
+    const CmTemporaryFolder folder;
+    const std::string bank = server.GetBank(), other = folder / "other";
+    CmStorageConnection manager(server.GetServer());
+    manager->AddBank({.path = other, .alternateId = {}, .password = {}});
+    manager->GetSession().OpenTable(NmDatabase::SmCreateMode::Create, {"gate", NmFile::CmDirectory(bank)});
+    NmExamples::CmDatabaseConnection connection(port.Get());
+    const auto record = [&](const std::string& path, int picture) {
+        NmExamples::CmTableRecorder table(connection, path, "gate", NmExamples::SmSigning::On);
+        table.Add({dynamic_cast<ImMediaData*>(MakeItem(MakePictures(picture, picture + 1).front()).get())});
+        table.Close();
+    };
+    record(bank, 0);
+    EXPECT_EQ(Play(server.DescribeSource("<name>gate</name>")).size(), 1u);
+    manager->RemoveBank(NmFile::CmDirectory(bank), NmDatabase::SmBankFiles::Keep);
+    manager->AddBank({.path = bank, .alternateId = {}, .password = {}, .readOnly = true});
+    EXPECT_THROW(record(bank, 1), std::runtime_error);
+    record(other, 1);
+}
+
 // The camera's clock was corrected, so its last group has been stored with other times. The host is restarted within
 // that group, and the camera sends it again. The first picture, which has the number 0, was alone in its record.
 TEST(TableRecorder, SkipsARepeatedGroupWhoseTimesWereChanged) {
