@@ -37,6 +37,8 @@ enum class SmRequest : std::uint16_t {
     Record = 47,
     AddRecords = 48,
     SignTable = 60,
+    OpenSticker = 72,
+    DeleteSticker = 74,
     TableExists = 108,
     BreakSequence = 109,
     SetStickers = 115,
@@ -190,6 +192,19 @@ std::uint64_t CmDatabaseConnection::Call(const std::string& request, int session
 
 void CmDatabaseConnection::SetNoStickers() {
     Call(*mRepeated.insert(SmPacket(SmRequest::SetStickers).Zeros(8).bytes).first);
+}
+
+void CmDatabaseConnection::Lock(const std::string& table, const std::string& name, std::int64_t begin,
+                                std::int64_t end) {
+    constexpr std::uint16_t create = 1;
+    SmPacket request(SmRequest::OpenSticker);
+    request.U64(static_cast<std::uint64_t>(begin)).U64(static_cast<std::uint64_t>(end)).U16(create);
+    Call(request.U16(name.size()).U16(table.size()).Zeros(2).Bytes(table).Bytes(name).bytes);
+}
+
+void CmDatabaseConnection::Unlock(const std::string& table, const std::string& name) {
+    SmPacket request(SmRequest::DeleteSticker);
+    Call(request.U16(name.size()).U16(table.size()).Zeros(4).Bytes(table).Bytes(name).bytes);
 }
 
 void CmDatabaseConnection::ApplyConfiguration(const std::string& document) {

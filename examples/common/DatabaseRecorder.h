@@ -41,10 +41,14 @@ public:
     CmDatabaseConnection(const CmDatabaseConnection&) = delete;
     CmDatabaseConnection& operator=(const CmDatabaseConnection&) = delete;
 
-    // Tells the server that no recording is to be protected, once after each start. Only the client that manages all
-    // stickers of the server may do that, because recordings that others protect would be deleted. Until a client has
-    // spoken, the server archives and deletes nothing.
+    // Tells the server that this client has no list of locked periods. After each start, the server archives and
+    // deletes nothing until a client has said so or has sent its list. This unlocks nothing. Leave it out if another
+    // client keeps such a list.
     void SetNoStickers();
+    // Protects a period of a table from being deleted, also after a restart, until Unlock is called with the same
+    // names. The times are milliseconds since 1970. Both calls fail before a client has called SetNoStickers.
+    void Lock(const std::string& table, const std::string& name, std::int64_t begin, std::int64_t end);
+    void Unlock(const std::string& table, const std::string& name);
     // The document is described in doc/database-documents.md.
     void ApplyConfiguration(const std::string& document);
 

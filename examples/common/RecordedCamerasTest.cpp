@@ -506,6 +506,21 @@ TEST(TableRecorder, MakesTheTableAndTheColumnsThatItsBankLacks) {
     record(other, 1);
 }
 
+TEST(DatabaseConnection, LocksAPeriodAgainstDeletion) {
+    const CmReservedPort port;
+    const CmTestServer server(port.Get());
+    CmTestRecording(server, "gate").Add(MakePictures(0, 10));
+    CmStorageConnection manager(server.GetServer());
+    NmExamples::CmDatabaseConnection connection(port.Get());
+    connection.SetNoStickers();
+    connection.Lock("gate", "alarm 1", TimeOf(0), TimeOf(1));
+    using Select = NmDatabase::SmSelectTables;
+    constexpr std::uint16_t all = Select::Table | Select::ArchivesInSameBank;
+    EXPECT_THROW(manager->DeleteTable("gate", all), NmError::CmError);
+    connection.Unlock("gate", "alarm 1");
+    manager->DeleteTable("gate", all);
+}
+
 // The camera's clock was corrected, so its last group has been stored with other times. The host is restarted within
 // that group, and the camera sends it again. The first picture, which has the number 0, was alone in its record.
 TEST(TableRecorder, SkipsARepeatedGroupWhoseTimesWereChanged) {
