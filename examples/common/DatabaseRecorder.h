@@ -46,7 +46,8 @@ public:
     // client keeps such a list.
     void SetNoStickers();
     // Protects a period of a table from being deleted, also after a restart, until Unlock is called with the same
-    // names. The times are milliseconds since 1970. Both calls fail before a client has called SetNoStickers.
+    // names. Each lock of a table needs a name of its own. The times are milliseconds since 1970. Both calls fail until
+    // a client has called SetNoStickers.
     void Lock(const std::string& table, const std::string& name, std::int64_t begin, std::int64_t end);
     void Unlock(const std::string& table, const std::string& name);
     // The document is described in doc/database-documents.md.
@@ -90,8 +91,9 @@ private:
 
 enum class SmSigning { Off, On };
 
-// Writes one table, which is created if necessary. The connection must outlive this object. Give each camera a table of
-// its own: if two recorders write to one table, both lose pictures.
+// Writes one table, which is created in the bank if necessary. If it was moved to another bank, it is recorded there,
+// as long as that can be written. The connection must outlive this object. Give each camera a table of its own: if two
+// recorders write to one table, both lose pictures.
 //
 // A record of video holds consecutive pictures of one group of pictures. It begins with the group's key frame, or
 // continues the record of video before it. doc/packets.md has the details, and the recorder toolkit delivers its
