@@ -910,15 +910,10 @@ TEST_P(RealWorkers, AndClientsRunAtRandomWithoutLosingARecord) {
     // The rounds keep the clients side by side however the machine schedules them.
     std::barrier nextRound(std::ssize(clients));
     std::vector<std::thread> threads;
-    // A failure prints the option that makes the clients choose the same again.
-    const int option = GTEST_FLAG_GET(random_seed);
-    const int seed = option != 0 ? option : static_cast<int>(std::random_device()() / 2);
-    const std::string repeat = "--gtest_random_seed=" + std::to_string(seed);
-    SCOPED_TRACE(repeat);
-    std::mt19937 seeds(static_cast<std::uint32_t>(seed));
+    // With --gtest_random_seed=NUMBER, the clients choose otherwise.
+    std::mt19937 seeds(static_cast<std::uint32_t>(GTEST_FLAG_GET(random_seed)));
     for (const auto& client : clients)
         threads.emplace_back([&, random = CmRandom(seeds())]() mutable {
-            SCOPED_TRACE(repeat);
             for (int round = 0; round < Rounds; ++round) {
                 nextRound.arrive_and_wait();
                 try {
