@@ -235,8 +235,9 @@ std::uint32_t CmImageQueuePlayback::Put(const SmRecordedFrame& frame, std::int64
     mObserver.GetDiagnostics().AddFrame(frame.surface->IsKeyFrame(), 0, image.details.time);
 
     const CmScopedCriticalSectionLock lock(mLock);
-    if (show == SmShow::AtOnce) mShowFrontAtOnce = true;
-    if (show == SmShow::AtOnce || (!mImages.empty() && !IsBeyond(image.details.time, mImages.back().details.time)))
+    if (show == SmShow::UnlessPassed && mShownTime && IsBeyond(*mShownTime, time)) return status;
+    if (show != SmShow::WhenDue) mShowFrontAtOnce = true;
+    if (show != SmShow::WhenDue || (!mImages.empty() && !IsBeyond(image.details.time, mImages.back().details.time)))
         mImages.clear();
     mImages.push_back(std::move(image));
     ReportQueueSize();
@@ -250,12 +251,12 @@ std::uint32_t CmImageQueuePlayback::Classify(const CmImageDetails& image, std::i
     return position != image.time && mProvider.HasGapAt(position) ? ImageStatus::NextToGap : ImageStatus::Ordinary;
 }
 
-bool CmImageQueuePlayback::ShowAt(std::int64_t time) {
+bool CmImageQueuePlayback::ShowAt(std::int64_t time, SmShow show) {
     // Playing backward, the clock never reaches a picture that comes later.
     const SmRecordedFrame frame =
         FetchFrame(time, TimeMatch::AtOrBefore, mSpeed < 0 ? std::optional(TimeMatch::AtOrAfter) : std::nullopt);
     if (frame) {
-        Put(frame, time, SmShow::AtOnce);
+        Put(frame, time, show);
     } else if (frame.result == SmPictureSearch::NoMatch) {
         const CmScopedCriticalSectionLock lock(mLock);
         mImages = {{MakeBlank(ImageStatus::LiveOrBlank, time)}};
@@ -269,7 +270,7 @@ void CmImageQueuePlayback::JumpOverGap() {
         const CmScopedCriticalSectionLock lock(mLock);
         if (!mImages.empty() && mImages.front().details.status == ImageStatus::NextToGap) return;
     }
-    ShowAt(GetClockTime());
+    ShowAt(GetClockTime(), SmShow::UnlessPassed);
 }
 
 }  // namespace NmToolkit

@@ -42,7 +42,11 @@ private:
         bool isRestart = true;    // It does not continue from the newest image.
         bool isKeyFrame = false;  // It does not need the pictures before it.
     };
-    enum class SmShow { WhenDue, AtOnce };
+    enum class SmShow {
+        WhenDue,
+        AtOnce,
+        UnlessPassed,  // At once, unless a picture that comes later is on the screen by now.
+    };
 
     void Refresh(std::int64_t, std::int64_t) override { mRedraw = SmRedraw::Required; }
     SmFetch PlanFetch(std::int64_t now);
@@ -58,7 +62,7 @@ private:
     std::uint32_t Put(const SmRecordedFrame& frame, std::int64_t position, SmShow show);
     std::uint32_t Classify(const CmImageDetails& image, std::int64_t position);
     // Shows the picture that was valid at that time. Returns false if it cannot be decoded.
-    bool ShowAt(std::int64_t time);
+    bool ShowAt(std::int64_t time, SmShow show = SmShow::AtOnce);
     void JumpOverGap();
     bool IsFull();
     std::int64_t GetClockTime();

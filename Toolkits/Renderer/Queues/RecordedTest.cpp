@@ -1,6 +1,8 @@
 #include <Ostrakit/ToolkitError.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <functional>
 #include <numbers>
 
 #include "MediaProcessing/HardwareInformation/DX11Information.h"
@@ -368,6 +370,34 @@ TEST_F(CmRecorded, PlaybackHoldsThePictureBeforeAGapAndMarksTheEnds) {
     queue.SetSpeed(-1);
     queue.Synchronize(TimeOfPicture(3), 0);
     EXPECT_EQ(Play(queue, 10).back().status, ImageStatus::First);
+}
+
+// A busy computer still decodes the picture before the gap when the one behind it is due.
+TEST_F(CmRecorded, PlaybackNeverJumpsBackOverAGap) {
+    struct SmSlowDecoding : SmTestQueueObserver {
+        std::uint64_t GetBreakCount() const override {
+            render();
+            return 0;
+        }
+        std::function<void()> render = [] {};
+    } observer;
+    CmImageQueuePlayback queue(std::make_shared<CmVideoDataProvider>(mCache), {MakeWindow()}, observer);
+    std::vector<std::int64_t> shown;
+    observer.render = [&] {
+        mClock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(20));
+        if (const auto image = TakeImage(queue)) shown.push_back(NumberAt(image->time));
+    };
+    for (const double speed : {4, 8, 16, 32}) {
+        SCOPED_TRACE(speed);
+        shown.clear();
+        queue.SetSpeed(speed);
+        queue.Synchronize(TimeOfPicture(30), 0);
+        while (shown.empty() || shown.back() < 200) {
+            queue.DecodeStep();
+            observer.render();
+        }
+        EXPECT_TRUE(std::ranges::is_sorted(shown)) << testing::PrintToString(shown);
+    }
 }
 
 // The pictures are ten seconds apart.
