@@ -154,6 +154,16 @@ TEST_P(CmStream, APictureThatLacksDataStillShowsTheSceneOrTheOneBefore) {
     }
 }
 
+TEST_P(CmStream, AnIncompleteKeyFrameMarksOnlyItsGroup) {
+    CmClip clip = mClip;
+    const auto whole = clip[0].GetPayload();
+    clip[0] =
+        NmTesting::MakeVideoPacket(GetParam().codec, whole.first(whole.size() * 9 / 10), clip[0].time, clip[0].time);
+    const std::vector<CmImage> images = DecodeAll(clip, {.replacesIncomplete = true});
+    ASSERT_EQ(images.size(), Length);
+    for (std::size_t i = 0; i < Length; ++i) EXPECT_EQ(images[i].GetAttributes().skip, i < Group) << i;
+}
+
 TEST_P(CmStream, PicturesAfterALostPacketStillShowTheScene) {
     CmClip clip = mClip;
     clip.erase(clip.begin() + Group + 1);

@@ -211,7 +211,7 @@ void CmPictureLosses::Complete(Id packet, bool isKey, bool isInvalid) {
         if (isInvalid || mHasHidden || mOptions.replacesIncomplete) missing = {GetWhole(*picture)};
     } else if (isKey) {
         mErases = false;
-        mCompleteKey = packet;
+        if (mCompleteKey <= mIncompleteKey) mCompleteKey = packet;
     }
     for (const SmArea& area : missing) Replace(*picture, area, mLatest.get());
     if (mErases && mHidden) Erase(*picture, *mHidden);

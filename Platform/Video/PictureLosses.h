@@ -66,7 +66,8 @@ private:
     CmSharedHiddenCells mHidden;         // Those of the current packet.
     bool mHasHidden = false;             // In any packet until now.
     bool mErases = false;                // Something has been lost since the last complete key picture.
-    Id mIncompleteKey = std::numeric_limits<Id>::max(), mCompleteKey = 0;  // The first and the latest one.
+    // The first incomplete one since the last complete one, and the first complete one behind it.
+    Id mIncompleteKey = std::numeric_limits<Id>::max(), mCompleteKey = 0;
 };
 
 }  // namespace NmPlatform
