@@ -217,6 +217,20 @@ TEST(Masks, CoverOnlyTheirPartIfPlaybackBeginsWithAnOpenGroup) {
     EXPECT_EQ(FindMasks(clip), std::vector<std::string>(4, Right + "!"));
 }
 
+// Somebody who connects at such a key frame would otherwise see nothing until the next one.
+TEST(Masks, CoverOnlyTheirPartOfAFirstPictureThatLacksItsEnd) {
+    for (const std::uint32_t codec : {SmVideoCodec::H264, SmVideoCodec::H265}) {
+        CmMaskedClip clip;
+        for (const SmClipPacket& packet : MakeVideoClip(
+                 {.codec = codec, .pictures = 4, .source = "color=c=0xFF78FF", .filters = "noise=c0s=20:c0f=t"}))
+            clip.push_back({packet, Right});
+        SmClipPacket& key = clip[0].packet;
+        const auto payload = key.GetPayload();
+        key = NmTesting::MakeVideoPacket(codec, payload.first(payload.size() * 9 / 10), key.time, key.time);
+        EXPECT_EQ(FindMasks(clip), std::vector<std::string>(4, Right + "!")) << codec;
+    }
+}
+
 // An MPEG-4 picture whose header ends in zeros says that it is not coded. For the codec, that is no damage.
 TEST(Masks, DoNotMoveWithAKeyFrameThatSaysItIsNotCoded) {
     CmMaskedClip clip = MakeMaskedClip(SmVideoCodec::MPEG4);

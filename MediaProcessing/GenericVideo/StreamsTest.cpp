@@ -154,7 +154,8 @@ TEST_P(CmStream, APictureThatLacksDataStillShowsTheSceneOrTheOneBefore) {
     }
 }
 
-TEST_P(CmStream, AnIncompleteKeyFrameMarksOnlyItsGroup) {
+// Somebody who connects at such a key frame would otherwise see nothing until the next one.
+TEST_P(CmStream, AFirstKeyFrameThatLacksItsEndShowsItsBeginning) {
     CmClip clip = mClip;
     const auto whole = clip[0].GetPayload();
     clip[0] =
@@ -162,6 +163,9 @@ TEST_P(CmStream, AnIncompleteKeyFrameMarksOnlyItsGroup) {
     const std::vector<CmImage> images = DecodeAll(clip, {.replacesIncomplete = true});
     ASSERT_EQ(images.size(), Length);
     for (std::size_t i = 0; i < Length; ++i) EXPECT_EQ(images[i].GetAttributes().skip, i < Group) << i;
+    if (GetParam().codec != Codec::H264 && GetParam().codec != Codec::H265) return;
+    constexpr std::size_t quarter = 176 * 144 / 4;
+    EXPECT_EQ(Slice(GetPixels(images[0]), 0, quarter), Slice(GetPixels(mPictures[0]), 0, quarter));
 }
 
 TEST_P(CmStream, PicturesAfterALostPacketStillShowTheScene) {

@@ -200,15 +200,24 @@ void CmPictureLosses::Complete(Id packet, bool isKey, bool isInvalid) {
     const AVFrame* const picture = std::exchange(mDecoding, nullptr);
     const bool isH265Key = isKey && mCodec == SmCodec::H265;
     if (picture == nullptr && !isH265Key) return;
-    isInvalid = std::exchange(mHasInvalidSlice, false) || isInvalid;
     std::vector<SmArea> missing;
     if (picture != nullptr) missing = FindMissing(*picture, GetWhole(*picture));
+    // Otherwise a viewer who begins here would see nothing up to the next key picture. Where data is cut short, the
+    // decoder makes up some blocks from those before them, which may be hidden. They seldom fill a row. In MPEG-4, what
+    // has arrived can be in the wrong place.
+    int firstLostRow = 0;
+    if (isKey && !mLatest && !isInvalid && !missing.empty() && (isH265Key || mCodec == SmCodec::H264)) {
+        const int madeUp = !mHasHidden ? 0 : isH265Key ? 64 : 2 * BlockSize;
+        firstLostRow = std::max(missing.front().top - madeUp, 0);
+    }
+    isInvalid = std::exchange(mHasInvalidSlice, false) || isInvalid;
     if (picture == nullptr || isInvalid || !missing.empty()) {
         NoteLoss();
         if ((isH265Key || (isKey && !mLatest)) && !IsInIncompleteGroup(packet)) mIncompleteKey = packet;
         if (picture == nullptr) return;
         // Even without an error, some of what has arrived may be in the wrong place.
-        if (isInvalid || mHasHidden || mOptions.replacesIncomplete) missing = {GetWhole(*picture)};
+        if (isInvalid || mHasHidden || mOptions.replacesIncomplete)
+            missing = {{0, firstLostRow, picture->width, picture->height}};
     } else if (isKey) {
         mErases = false;
         if (mCompleteKey <= mIncompleteKey) mCompleteKey = packet;
