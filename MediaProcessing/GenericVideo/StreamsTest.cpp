@@ -359,6 +359,22 @@ TEST(Streams, AnH265KeyFrameWithoutItsFirstSliceCostsOnlyItself) {
     }
 }
 
+// With many threads, the decoder holds several groups at once.
+TEST(Streams, ThreadsCostNoPictureOfShortGroupsWithBPictures) {
+    const std::pair<std::uint32_t, std::vector<std::string>> codecs[] = {
+        {Codec::MPEG4, {}},
+        {Codec::H265, {"-x265-params", "log-level=none:pools=none:scenecut=0:open-gop=1:repeat-headers=1:info=0"}}};
+    for (const auto& [codec, arguments] : codecs) {
+        SCOPED_TRACE(codec);
+        CmClip clip = StampInCodingOrder(
+            MakeVideoClip({.codec = codec, .pictures = 40, .groupLength = 5, .bPictures = 2, .arguments = arguments}),
+            codec, TimeOfPicture(0));
+        ExpectSamePictures(DecodeAll(clip, {.numberOfThreads = 16}), DecodeAll(clip));
+        clip.erase(clip.begin(), std::find_if(clip.begin() + 1, clip.end(), [](const auto& p) { return p.keyFrame; }));
+        ExpectSamePictures(DecodeAll(clip, {.numberOfThreads = 16}), DecodeAll(clip));
+    }
+}
+
 // Cameras with a constant bit rate fill small pictures up. That must not look like a picture of another size, whose
 // parameter sets were lost.
 TEST(Streams, FillerDataChangesNoPicture) {

@@ -95,7 +95,7 @@ private:
 
     struct SmSent {
         Id id;
-        SmLostUnit ifLost;
+        std::int64_t tag;
         bool hasFrame = false;
     };
     struct SmReady {
@@ -156,9 +156,9 @@ private:
 
     std::vector<std::uint8_t> mHeaders;  // Headers that came without a picture, to be sent with the next one.
     std::optional<SmStreamFormat> mFormat;
-    Id mLatestKey = 0;  // The packet that began the current group.
-    Id mNextLeading = 0;
+    Id mLatestKey = 0;           // The packet that began the current group.
     bool mStarted = false;       // A key picture has been sent.
+    bool mSkipsLeading = false;  // Leading pictures refer to some before the one with which decoding began.
     bool mKeyAnnounced = false;  // A unit had the key flag but no picture, and no picture has come since.
     bool mRecovered = false;     // A picture without missing references has come out since.
 
@@ -332,8 +332,8 @@ void CmLibavEngine::Reset() {
 SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, SmUnit& unit) {
     const Bytes bytes = unit.bytes;
     SmUnitLabel& label = unit.label;
-    const auto skip = [&](SmDecoded result) {
-        mLost.push_back({label.tag, SmLoss::Plain});
+    const auto skip = [&](SmDecoded result, SmLoss loss = SmLoss::Plain) {
+        mLost.push_back({label.tag, loss});
         return result;
     };
     const bool isNoise = label.key && !coded.hasPicture && mCodec != SmCodec::MxPEG && IsNoise(bytes);
@@ -357,9 +357,12 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, SmUnit& unit) {
     const bool mayLackKey = mCodec == SmCodec::H265 && repeatsHeaders && mStarted && mContext->has_b_frames == 0;
     const bool onlyKeys = mOptions.selection == SmPictureSelection::Key;
     const bool isLeftOut = onlyKeys || (mOptions.selection == SmPictureSelection::Reference && !coded.isReference);
-    if (!coded.hasPicture || (!label.key && (!mStarted || isLeftOut))) {
+    const bool lacksReferences = coded.leading && mSkipsLeading && !isLeftOut;
+    if (unit.followsLoss && !label.key) mLosses.NoteLoss();
+    if (!coded.hasPicture || (!label.key && (!mStarted || isLeftOut || lacksReferences))) {
         if (coded.hasParameters) KeepHeaders(bytes.first(coded.headerSize));
-        return skip(SmDecoded::NeedMore);
+        if (lacksReferences) mTimes.Drop(mTimes.Add(label), SmLoss::Leading);
+        return skip(SmDecoded::NeedMore, lacksReferences ? SmLoss::Leading : SmLoss::Plain);
     }
     if (mCodec == SmCodec::MPEG4 && label.key) {
         // Without a size libavcodec would complain on standard error.
@@ -379,7 +382,6 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, SmUnit& unit) {
     mLosses.BeginPacket(unit.hidden);
     if (label.key && mLosses.HasHidden() && UsesFrameThreads()) Reopen();
     if (mCodec == SmCodec::H264 && label.key && !HoldsNothingBack()) AdaptToReordering();
-    if (unit.followsLoss && !label.key) mLosses.NoteLoss();
 
     const SmDecoded result = Send(coded, unit);
     // A stream with B pictures holds even its key pictures back.
@@ -418,9 +420,10 @@ SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, const SmUnit& unit) {
     mPacket->pts = mTimes.Add(label);
     {
         const NmThread::CmScopedCriticalSectionLock lock(mSection);
-        const SmLoss ifLost = coded.leading && !mRecovered ? SmLoss::Leading : SmLoss::Plain;
-        mSent.push_back({mPacket->pts, {label.tag, ifLost}});
+        mSent.push_back({mPacket->pts, label.tag});
     }
+    // In MPEG-4 each B picture counts as leading, but only those right behind the key picture refer to earlier ones.
+    mSkipsLeading = label.key ? !mStarted : mSkipsLeading && mCodec != SmCodec::MPEG4;
     mStarted = true;
     if (label.key) mLatestKey = mPacket->pts;
     const bool accepted = avcodec_send_packet(mContext.get(), mPacket.get()) >= 0;
@@ -457,15 +460,12 @@ void CmLibavEngine::DropUnitsWithoutFrame() {
     constexpr std::size_t mostInFlight = 128;
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     while (!mSent.empty()) {
-        // A leading picture right behind the first key picture refers to missing ones, so it never gets a frame.
-        const bool isLeading = mSent.front().ifLost.loss == SmLoss::Leading && mSent.front().id == mNextLeading;
-        const bool mayGetFrame = UsesFrameThreads() && mSent.size() < mostInFlight && !isLeading;
+        const bool mayGetFrame = UsesFrameThreads() && mSent.size() < mostInFlight;
         if (mayGetFrame && std::ranges::none_of(mSent, &SmSent::hasFrame)) break;
-        mNextLeading = isLeading || mSent.front().id == mLatestKey ? mSent.front().id + 1 : 0;
         const SmSent& sent = mSent.front();
         if (!sent.hasFrame) {
-            mTimes.Drop(sent.id, sent.ifLost.loss);
-            mLost.push_back(sent.ifLost);
+            mTimes.Drop(sent.id, SmLoss::Plain);
+            mLost.push_back({sent.tag, SmLoss::Plain});
         }
         mSent.pop_front();
     }
@@ -512,7 +512,7 @@ void CmLibavEngine::Drain() {
 
 void CmLibavEngine::Restart() {
     if (mStarted) avcodec_flush_buffers(mContext.get());
-    mStarted = mRecovered = mKeyAnnounced = false;
+    mStarted = mSkipsLeading = mRecovered = mKeyAnnounced = false;
     mTimes.Clear();
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mSent.clear();
