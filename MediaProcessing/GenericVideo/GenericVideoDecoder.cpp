@@ -226,8 +226,10 @@ void CmGenericVideoDecoder::UpdateDecoder(std::uint32_t codec) {
 
 CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::DrainOne() {
     SmStep step;
-    if (mDecoder)
+    if (!mDecoder) return step;
+    do {  // Pictures before the seek target are not ready.
         step.succeeded = mDecoder->Decode(nullptr, 0, {SmFrameInfo::FlushTag, {}, false}, step.surface, step.status);
+    } while (step.succeeded && step.status.inputPending && !step.status.pictureReady);
     return step;
 }
 

@@ -375,6 +375,20 @@ TEST(Streams, ThreadsCostNoPictureOfShortGroupsWithBPictures) {
     }
 }
 
+// The decoder still holds pictures from before and after the wanted time.
+TEST(Streams, ASearchFindsThePicturesBeforeAChangeOfCodec) {
+    constexpr std::size_t length = 12;
+    const CmClip clip = MakeVideoClip({.pictures = length, .groupLength = length});
+    for (std::size_t wanted = 1; wanted < length; ++wanted) {
+        CmRecorder recorder({.numberOfThreads = 8});
+        recorder.Feed(Slice(clip, 0, 1));
+        recorder.decoder.SetSeekTarget(NmTimeStamp::CmTimeStamp(TimeOfPicture(wanted)));
+        recorder.Feed(Append(Slice(clip, 1, length), MakeVideoClip({.codec = Codec::JPEG, .pictures = 1})));
+        ASSERT_EQ(recorder.images.size(), length - wanted + 1);
+        EXPECT_EQ(GetTime(recorder.images[0]), TimeOfPicture(wanted));
+    }
+}
+
 // Cameras with a constant bit rate fill small pictures up. That must not look like a picture of another size, whose
 // parameter sets were lost.
 TEST(Streams, FillerDataChangesNoPicture) {
