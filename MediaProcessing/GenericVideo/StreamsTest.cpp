@@ -389,6 +389,30 @@ TEST(Streams, ASearchFindsThePicturesBeforeAChangeOfCodec) {
     }
 }
 
+// No encoder at hand writes such pictures. Each field has four blocks without compression.
+TEST(Streams, PicturesOfTwoIntraFieldsNeedTheirParameterSetsOnce) {
+    const auto makeField = [](const std::string& header, const std::string& padding, int value) {
+        std::string samples, blocks;
+        for (int i = 0; i < 384; ++i) samples += " 8:" + std::to_string(value);
+        for (int i = 0; i < 4; ++i) blocks += " u25 " + (i == 0 ? padding : "7:0") + samples;
+        return NalUnit(header + blocks);
+    };
+    CmClip clip;
+    for (int i = 0; i < 6; ++i) {
+        Bytes payload;
+        if (i == 0)
+            payload = NalUnit("8:103 8:77 8:0 8:30 u0 u0 u0 u0 u1 0 u1 u1 00100") +
+                      NalUnit("8:104 u0 u0 00 u0 u0 u0 000 u0 u0 u0 000");
+        const std::string id = i % 2 == 0 ? "u0" : "u1", padding = i % 2 == 0 ? "" : "6:0";
+        payload = payload + makeField("8:101 u0 u7 u0 4:0 10 " + id + " 4:0 00 u0", padding, 50 + 10 * i) +
+                  makeField("8:97 u0 u7 u0 4:0 11 4:1 0 u0", "00", 50 + 10 * i);
+        clip.push_back(NmTesting::MakeVideoPacket(Codec::H264, payload, TimeOfPicture(i), TimeOfPicture(i)));
+    }
+    const std::vector<CmImage> images = DecodeAll(clip);
+    ASSERT_EQ(images.size(), clip.size());
+    for (std::size_t i = 0; i < images.size(); ++i) EXPECT_EQ(GetPixels(images[i])[0], 50 + 10 * i);
+}
+
 // Cameras with a constant bit rate fill small pictures up. That must not look like a picture of another size, whose
 // parameter sets were lost.
 TEST(Streams, FillerDataChangesNoPicture) {

@@ -311,6 +311,7 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
     SmCodedPicture picture = WithoutPicture(bytes);
     std::size_t nextHeaders = 0;  // Where units begin that belong to the next picture, if one follows.
     std::optional<SmField> unpairedField;
+    bool isSecondField = false;
     CmUnits units(bytes);
     while (units.Next(1)) {
         const Bytes payload = units.GetContent().subspan(1);
@@ -325,6 +326,7 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
                 const std::optional<SmField> field = ReadH264Field(payload);
                 newPicture = !field || field->frameNumber != unpairedField->frameNumber ||
                              field->bottom == unpairedField->bottom;
+                isSecondField = !newPicture;
                 unpairedField.reset();
             }
             if (newPicture || type == SequenceSet || damagedSet) {
@@ -350,7 +352,7 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
         }
         if (!slice) continue;
         picture.hasZeros = picture.hasZeros || HasThreeZeros(payload);
-        picture.dataEnd = units.GetEnd();
+        if (!isSecondField) picture.dataEnd = units.GetEnd();
     }
     picture.damaged = picture.damaged || EndsBeforeAllUnits(picture, units);
     return picture;

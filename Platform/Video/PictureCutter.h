@@ -51,7 +51,9 @@ struct SmStreamFormat {
 struct SmCodedPicture {
     std::size_t size = 0;        // From the front of the bytes, headers included. 0 only if there are no bytes.
     std::size_t headerSize = 0;  // The part of size that precedes the picture's data.
-    std::size_t dataEnd = 0;     // H.264, H.265 and MPEG-4: where the picture's data ends. Filler data can follow.
+    // H.264, H.265 and MPEG-4: where the data of the picture ends, or of the first of its two fields. Filler data can
+    // follow.
+    std::size_t dataEnd = 0;
     bool hasPicture = false;
     bool hasParameters = false;  // The headers hold something that later pictures need.
     bool key = false;
