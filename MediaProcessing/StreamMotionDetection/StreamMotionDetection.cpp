@@ -115,7 +115,7 @@ private:
 
 }  // namespace
 
-CmStreamMotionDetection::CmStreamMotionDetection() { RecreateDecoder(); }
+CmStreamMotionDetection::CmStreamMotionDetection() : mDecoder({}, this) { SetParameters(mParameters); }
 
 CmStreamMotionDetection::~CmStreamMotionDetection() {
     for (CmRegionMotionDetection& detection : mRegionDetections) detection.Reset();
@@ -128,7 +128,7 @@ void CmStreamMotionDetection::SetParameters(const SmStreamMotionDetectionParamet
     if (parameters.detectionResolution != SmDetectionResolution::Automatic)
         configuration.scaleDivisor = static_cast<std::uint32_t>(parameters.detectionResolution);
     configuration.luminanceOnly = true;
-    mDecoder->SetConfiguration(configuration);
+    mDecoder.SetConfiguration(configuration);
     Reset();
 }
 
@@ -158,25 +158,17 @@ void CmStreamMotionDetection::Reset() {
 void CmStreamMotionDetection::ResetDecoders() {
     mIsDecoding = false;
     mWaitsForKeyFrame = true;
-    mDecoder->Reset();
+    mDecoder.Reset();
     mLastImageDecoder.Reset();
 }
 
-void CmStreamMotionDetection::RecreateDecoder() {
-    mDecoder = std::make_unique<CmSequentialVideoDecoder>(SmVideoDecoderConfiguration(), this);
-    mDecoder->SetInterruption(mIsInterrupted);
-    mFramesInGroup = mFramesInPreviousGroup = 0;
-    SetParameters(mParameters);
-}
-
 void CmStreamMotionDetection::SetInterruption(const std::function<bool()>& isInterrupted) {
-    mIsInterrupted = isInterrupted;
-    mDecoder->SetInterruption(isInterrupted);
+    mDecoder.SetInterruption(isInterrupted);
     mLastImageDecoder.SetInterruption(isInterrupted);
 }
 
 bool CmStreamMotionDetection::DecodesKeyFramesOnly() const {
-    return mDecoder->GetConfiguration().frameSelection == SmFrameSelection::KeyPictures;
+    return mDecoder.GetConfiguration().frameSelection == SmFrameSelection::KeyPictures;
 }
 
 CmTimeSpan CmStreamMotionDetection::GetAdvance(CmTimeStamp time) const {
@@ -203,8 +195,9 @@ void CmStreamMotionDetection::CheckMotionLevel(const CmGenericByteData& packet) 
     }
     // A decoder that has given nothing for longer than a group of pictures is stuck.
     if (mFramesInPreviousGroup != 0 && mFramesSinceLastImage > mFramesInPreviousGroup) {
-        RecreateDecoder();
+        Reset();
         FollowCodec(video.codec);
+        mFramesInGroup = 0;
         Decode(packet, video);
     }
     mFramesInPreviousGroup = std::exchange(mFramesInGroup, video.numberOfImages);
@@ -262,9 +255,9 @@ void CmStreamMotionDetection::ChooseResolution(const CmRawVideoByteDataAccess& v
         return;  // The decoder decides what can be decoded. Without a size, the divisor stays as it is.
     }
     mMustChooseResolution = false;
-    SmVideoDecoderConfiguration configuration = mDecoder->GetConfiguration();
+    SmVideoDecoderConfiguration configuration = mDecoder.GetConfiguration();
     configuration.scaleDivisor = GetAutomaticDivisor(size);
-    mDecoder->SetConfiguration(configuration);
+    mDecoder.SetConfiguration(configuration);
 }
 
 void CmStreamMotionDetection::Decode(const CmGenericByteData& packet, const CmRawVideoByteDataAccess& video) {
@@ -280,7 +273,7 @@ void CmStreamMotionDetection::FeedDecoders(const CmGenericByteData& packet) {
     try {
         if (mParameters.provideFullColorImage && !DecodesKeyFramesOnly()) mLastImageDecoder.Decode(packet);
         mIsDecoding = true;
-        mDecoder->Decode(packet);
+        mDecoder.Decode(packet);
         mIsDecoding = false;
     } catch (const NmError::CmError& error) {
         ResetDecoders();
@@ -315,7 +308,7 @@ void CmStreamMotionDetection::OnImage(const CmImage& decoded) {
     }
     if (!isExamined || !isMarked || time - mBeforeLoss.GetAttributes().timeStamp >= LongestDrift) mBeforeLoss = image;
     mPreviousImage = image;
-    mExamined = {time, mDecoder->GetMask(), mDecoder->GetNotes()};
+    mExamined = {time, mDecoder.GetMask(), mDecoder.GetNotes()};
 }
 
 void CmStreamMotionDetection::Examine(const CmImage& image) {
@@ -382,7 +375,7 @@ SmPictureOrigin CmStreamMotionDetection::GetOriginOfLastImage() const {
 }
 
 void CmStreamMotionDetection::ReplaceMasks(const CmSharedMaskGrid& mask) {
-    mDecoder->ReplaceMasks(mask);
+    mDecoder.ReplaceMasks(mask);
     mLastImageDecoder.ReplaceMasks(mask);
 }
 

@@ -104,7 +104,7 @@ public:
     const SmPictureOrigin& GetExaminedPicture() const { return mExamined; }
     // Gives this mask to all pictures of the packets that were fed until now.
     void ReplaceMasks(const CmSharedMaskGrid& mask);
-    SmDecoderImplementation GetUsedImplementation() const { return mDecoder->GetUsedImplementation(); }
+    SmDecoderImplementation GetUsedImplementation() const { return mDecoder.GetUsedImplementation(); }
 
     // Returns whether the decoder has been fed, but nothing is known about motion because no picture has come out.
     bool IsBlind() const { return !mPreviousImage.IsValid() && mFramesSinceLastImage != 0; }
@@ -132,7 +132,6 @@ private:
     // An empty packet flushes the decoders.
     void FeedDecoders(const CmGenericByteData& packet);
     void ResetDecoders();
-    void RecreateDecoder();
 
     void Examine(const CmImage& image);
     void CheckRegions(const CmImage& image);
@@ -140,8 +139,7 @@ private:
 
     SmStreamMotionDetectionParameters mParameters;
     std::vector<CmRegionMotionDetection> mRegionDetections;
-    std::function<bool()> mIsInterrupted;
-    std::unique_ptr<CmSequentialVideoDecoder> mDecoder;
+    CmSequentialVideoDecoder mDecoder;
     CmLastImageDecoder mLastImageDecoder;
     // If only key frames are decoded, the full-colour picture is decoded from this packet on demand.
     std::optional<CmGenericByteData> mLastKeyFrame;

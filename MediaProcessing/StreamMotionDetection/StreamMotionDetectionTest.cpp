@@ -130,7 +130,7 @@ TEST_P(CmStreamMotion, IsFoundInItsCornerAtEveryScopeAndResolution) {
         EXPECT_THAT(cells, ElementsAre(testing::Gt(0u), 0, 0, 0));
         EXPECT_THAT(painted, ElementsAre(testing::Gt(0u), 0));
         EXPECT_EQ(grids, watcher.moving.levels.size());
-        EXPECT_EQ(watcher.moving.resets, 0) << "the decoder was replaced";
+        EXPECT_EQ(watcher.moving.resets, 0) << "the decoder was reset";
     }
 }
 
@@ -204,7 +204,7 @@ TEST(StreamMotion, GoesOnAfterADisturbance) {
         watcher.Feed({after.begin() + 30, after.end()});
         watcher.ExpectMotion(GroupDuration, shift);
         EXPECT_EQ(SizeOf(watcher.GetLastImage()), "80x60");
-        EXPECT_EQ(watcher.moving.resets, 0) << "the decoder was replaced";
+        EXPECT_EQ(watcher.moving.resets, 0) << "the decoder was reset";
     }
 }
 
@@ -263,7 +263,7 @@ TEST(StreamMotion, CanBeInterruptedBetweenThePicturesOfAPacket) {
     watcher.ExpectMotion(280);
 }
 
-TEST(StreamMotion, ReplacesADecoderThatGivesNothing) {
+TEST(StreamMotion, ResetsADecoderThatGivesNothing) {
     SmWatcher watcher;
     watcher.Feed({GetClip().begin(), GetClip().begin() + 20});
     const Bytes noPicture{0, 0, 0, 1, 9, 0xF0};
@@ -275,6 +275,17 @@ TEST(StreamMotion, ReplacesADecoderThatGivesNothing) {
     EXPECT_EQ(watcher.moving.resets, 1);
     watcher.Feed({GetClip().begin() + 40, GetClip().end()});
     watcher.ExpectMotion(280);
+}
+
+TEST(StreamMotion, GoesOnAfterTwoLostKeyFramesIfParameterSetsComeOnce) {
+    for (const std::uint32_t codec : {SmVideoCodec::H264, SmVideoCodec::H265}) {
+        CmClip clip = NmTesting::KeepFirstParameterSets(GetClip(codec));
+        for (const int i : {10, 20})
+            clip[i] = NmTesting::MakeVideoPacket(codec, Bytes(500, 0xAB), clip[i].time, clip[i].time);
+        SmWatcher watcher;
+        watcher.Feed(clip);
+        watcher.ExpectMotion(280);
+    }
 }
 
 TEST(StreamMotion, ComparesKeyFramesBackwards) {
