@@ -1,11 +1,13 @@
 // What the tests of the exporters share. It uses only the public interfaces.
 #pragma once
 
+#include <Ostrakit/PropertyKeys.h>
 #include <Ostrakit/WorkToolkits.h>
 
 #include <cstdint>
 #include <cstdio>
 #include <ctime>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -84,9 +86,15 @@ inline std::string DescribeExport(const std::string& provider, const std::string
     return "<toolkit type='export'><provider>" + provider + "</provider><config>" + settings + "</config></toolkit>";
 }
 
-inline std::uint32_t RunExport(NmToolkit::ImExportToolkit& toolkit) {
+// `missing` receives the times that the result names.
+inline std::uint32_t RunExport(NmToolkit::ImExportToolkit& toolkit, std::string* missing = nullptr) {
     NmToolkit::ImData* result = nullptr;
-    return toolkit.Export(result, nullptr);
+    const std::uint32_t status = toolkit.Export(result, nullptr);
+    const std::unique_ptr<NmToolkit::ImData> owned(result);
+    const auto* const named = dynamic_cast<const NmToolkit::ImStringProperty*>(
+        owned ? owned->GetProperty(NmToolkit::PropertyKeys::RecordsMissing) : nullptr);
+    if (missing != nullptr) *missing = named != nullptr ? named->GetValue() : "";
+    return status;
 }
 
 }  // namespace NmTesting

@@ -10,7 +10,6 @@
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Playback/PassedRecords.h"
 
 namespace NmToolkit {
 
@@ -39,8 +38,9 @@ std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
     result = nullptr;
     if (text != nullptr) text->clear();
     BeginRun(mStopRequested);
-    const CmPassedRecords passed(CmPassedRecords::SmOthers::Pass);
+    mSources.GetPassedRecords().Clear();
     ClearingBreak([&] { Prepare(SmSearch::Thorough); });
+    mSources.GetPassedRecords().ClearUndecodable();
 
     CmOutputFile file(mOutputPath);
     CmMatroskaEmitter emitter(file.GetStream());
@@ -50,7 +50,7 @@ std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
         hasData = ClearingBreak([&] { return Run(emitter, SmMode::Export); }).has_value();
         mSources.FindLosses(
             mSourceDescriptions, GetSlice(mSpan), [this] { return mBreakRequested || IsRunEnded(); }, mFound);
-        missing = mFound.MakeExportResult(passed.Describe(GetSlice(mSpan)));
+        missing = mFound.MakeExportResult(mSources.GetPassedRecords().Describe(GetSlice(mSpan)));
     } catch (...) {
         try {
             file.Delete();

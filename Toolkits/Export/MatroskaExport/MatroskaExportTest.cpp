@@ -344,7 +344,9 @@ TEST_F(MatroskaExport, CopiesVideoThatItCannotDecode) {
     const CmArguments tenBits{"-pix_fmt", "yuv420p10le"};
     const CmClip clip = MakeVideoClip({.codec = SmVideoCodec::H265, .arguments = tenBits});
     camera.AddRecords(clip);
-    ASSERT_EQ(Export(0, 999), StatusSuccess);
+    std::string missing;
+    ASSERT_EQ(RunExport(Create(0, 999), &missing), StatusSuccess);
+    EXPECT_EQ(missing, "");
     const auto pictures = ExpectPlayable({PicturesOf("0:v:0", tenBits[1])});
     EXPECT_TRUE(pictures[0] == Join(DecodeWithFfmpeg(clip, tenBits[1])));
     EXPECT_EQ(CmMatroskaInfo(file).Show({"Pixel width", "Pixel height"}), "176,144\n");

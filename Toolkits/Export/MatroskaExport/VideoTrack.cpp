@@ -111,6 +111,7 @@ void CmVideoTrack::SetConfiguration(const std::string& description, std::int64_t
     if (!probe.item) return;
     mFirstTime = probe.item->GetBeginTimeStamp();
     mCodec = GetVideoCodec(*GetMediaPackets(*probe.item).front());
+    const CmPassedRecords::CmCall call(probe.source->GetPassedRecords());
     CmVideoReader reader(&probe.source->GetToolkit());
     bool isAtVideo = dynamic_cast<const ImMediaDataVector*>(probe.item.get()) != nullptr;
     for (int groups = 0; isAtVideo && groups < mostDamagedGroups; ++groups) {

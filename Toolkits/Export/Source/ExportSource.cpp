@@ -12,7 +12,6 @@
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Data/ExportPermission.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Playback/PassedRecords.h"
 #include "Toolkits/Framework/Playback/VideoReader.h"
 #include "Toolkits/Storage/Source/RecordReader.h"
 
@@ -55,7 +54,7 @@ void CmExportSourceFactory::FindLosses(const std::vector<std::string>& sources, 
     for (const SmRecordingRun& run : left.runs)
         for (const auto& source : run.tables)
             for (const SmRecordedTable& each : source.second) unfinished.erase(each.recorded);
-    for (const auto& each : unfinished) CmPassedRecords::Note(CmUnreadableRecordError(each.second, "It is gone."));
+    for (const auto& each : unfinished) mPassed.Add(each.second);
     found.missingBanks.merge(left.missingBanks);
 }
 
@@ -156,10 +155,15 @@ bool CmExportSource::Connect(const std::set<std::string>& requested, const std::
     return false;
 }
 
+std::uint32_t CmExportSource::Search(std::int64_t time, MoveToMode mode) {
+    const CmPassedRecords::CmCall call(GetPassedRecords());
+    return mSource->MoveTo(time, mode);
+}
+
 bool CmExportSource::MoveTo(std::int64_t time, std::int64_t end) {
     ApplyUpdates();
     mReturns.clear();
-    if (mSource->MoveTo(time, MoveToMode::TimeOrBefore) != StatusSuccess) return SkipTo(time);
+    if (Search(time, MoveToMode::TimeOrBefore) != StatusSuccess) return SkipTo(time);
     std::optional<std::int64_t> begin;
     bool isAtTime = false;
     try {
@@ -173,12 +177,13 @@ bool CmExportSource::MoveTo(std::int64_t time, std::int64_t end) {
     }
     if (isAtTime) begin = std::min(begin.value_or(time), time);
     if (!begin || *begin > time) return SkipTo(time);
-    return mSource->MoveTo(*begin, MoveToMode::TimeOrBefore) == StatusSuccess;
+    return Search(*begin, MoveToMode::TimeOrBefore) == StatusSuccess;
 }
 
 // Returns the key frame that the next picture depends on.
 std::optional<std::int64_t> CmExportSource::FindKeyFrame(std::int64_t time, std::int64_t end) {
     using TimeMatch = CmVideoReader::TimeMatch;
+    const CmPassedRecords::CmCall call(GetPassedRecords());
     CmVideoReader reader(mSource);
     reader.SetEnd(end);
     NmTimeStamp::CmTimeStamp found;
@@ -192,16 +197,18 @@ std::optional<std::int64_t> CmExportSource::FindKeyFrame(std::int64_t time, std:
 bool CmExportSource::SkipTo(std::int64_t time) {
     ApplyUpdates();
     mReturns.clear();
-    return NoteEnd(mSource->MoveTo(time, MoveToMode::TimeOrAfter) == StatusSuccess);
+    return NoteEnd(Search(time, MoveToMode::TimeOrAfter) == StatusSuccess);
 }
 
 bool CmExportSource::MoveNext() {
     ApplyUpdates();
+    const CmPassedRecords::CmCall call(GetPassedRecords());
     return NoteEnd(mSource->MoveNext() == StatusSuccess);
 }
 
 std::unique_ptr<ImData> CmExportSource::GetData() {
     ImData* data = nullptr;
+    const CmPassedRecords::CmCall call(GetPassedRecords());
     const std::uint32_t status = mSource->GetData(data);
     std::unique_ptr<ImData> item(data);
     return status == StatusSuccess ? std::move(item) : nullptr;
@@ -210,6 +217,7 @@ std::unique_ptr<ImData> CmExportSource::GetData() {
 std::unique_ptr<ImData> CmExportSource::GetNextData() {
     ApplyUpdates();
     std::unique_ptr<ImData> item;
+    const CmPassedRecords::CmCall call(GetPassedRecords());
     if (!NoteEnd(ReadDeliverableRecord(*mSource, SmSearch::Forward, item))) return mHasDelivered ? nullptr : GetData();
     mHasDelivered = mHasDelivered || item;
     if (item && item->GetBeginTimeStamp() < std::exchange(mLastTime, item->GetBeginTimeStamp()) &&

@@ -24,6 +24,7 @@
 #include "Primitives/Lock/CriticalSection.h"
 #include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Factory/ToolkitFactory.h"
+#include "Toolkits/Framework/Playback/PassedRecords.h"
 #include "Toolkits/Storage/Source/RecordingRuns.h"
 
 namespace NmToolkit {
@@ -32,14 +33,18 @@ namespace NmToolkit {
 class CmExportSourceFactory {
 public:
     CmExportSourceFactory() = default;
-    // For sources that leave out the sound. This is how long it may go on after the last picture of a table.
-    explicit CmExportSourceFactory(NmTimeStamp::CmTimeSpan longestSound) : mLongestSound(longestSound) {}
+    // For films and pictures, which leave out the sound or whatever else a source does not deliver. This is how long
+    // sound may go on after the last picture of a table.
+    explicit CmExportSourceFactory(NmTimeStamp::CmTimeSpan longestSound)
+        : mLongestSound(longestSound), mPassed(CmPassedRecords::SmOthers::Pass) {}
 
     // Sends one Break to each source. That is not enough for a Connect, which CmExportSource interrupts by itself.
     void BreakAll();
     // Each source gets the update before its next call, and each later one before it connects. A source that refuses it
     // goes on as before: it may be meant for another track, and the host's call has long returned.
     void Update(const ConfigurationList& settings);
+    // What the sources have passed over since it was cleared.
+    CmPassedRecords& GetPassedRecords() { return mPassed; }
     // Call this at the end of an export, with what was found at its start. If a table was deleted before the sources
     // had read it to its end, or its disk is or was away, its time is noted as a passed record. Adds the banks that are
     // missing now, if that has been asked.
@@ -55,6 +60,7 @@ private:
 
     const std::optional<NmTimeStamp::CmTimeSpan> mLongestSound;
     CmToolkitFactory mFactory;
+    CmPassedRecords mPassed;
     NmThread::CmCriticalSection mSection{"CmExportSourceFactory"};
     std::vector<ImPlaybackSourceToolkit*> mSources NM_GUARDED_BY(mSection);
     CmWaitingUpdates mUpdates NM_GUARDED_BY(mSection);  // All so far.
@@ -75,7 +81,9 @@ public:
 
     // The methods below require an open source.
     bool IsOpen() const { return mSource != nullptr; }
+    // Whoever calls the toolkit itself has to create the CmPassedRecords::CmCall.
     ImPlaybackSourceToolkit& GetToolkit() { return *mSource; }
+    CmPassedRecords& GetPassedRecords() { return mFactory.mPassed; }
 
     // Connects without a time limit, while the calling thread polls isCancelled. Once that returns true, the attempt
     // is interrupted and Connect returns false. The source is then good for nothing but to be destroyed.
@@ -94,6 +102,7 @@ public:
     std::unique_ptr<ImData> GetNextData();
 
 private:
+    std::uint32_t Search(std::int64_t time, MoveToMode mode);
     void ApplyUpdates();
     // These tell the factory which tables have been read to their end. The first returns its argument.
     bool NoteEnd(bool hasMore);

@@ -10,7 +10,6 @@
 #include "Toolkits/Export/StillImages/ToolkitPrefetchThread.h"
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Playback/PassedRecords.h"
 #include "Toolkits/Framework/Playback/RecordSearch.h"
 
 namespace NmToolkit {
@@ -115,7 +114,7 @@ bool CmQVStillImageExportToolkit::ExportImages(SmJob& job, std::unique_ptr<ImDat
     const auto isStopped = [this] { return mState != SmState::Running; };
     const NmTimeStamp::CmTimeSlice span(NmTimeStamp::CmTimeStamp(job.begin), NmTimeStamp::CmTimeStamp(job.end));
     SmFoundRuns found = FindRecordingRuns({job.source}, span, isStopped);
-    const CmPassedRecords passed(CmPassedRecords::SmOthers::Pass);
+    mSources.GetPassedRecords().Clear();
     bool hasWritten = false;
     for (const SmRecordingRun& run : found.runs) {
         job.run = run;
@@ -123,7 +122,7 @@ bool CmQVStillImageExportToolkit::ExportImages(SmJob& job, std::unique_ptr<ImDat
     }
     if (!hasWritten) RequireNoVideo(job, isStopped);
     mSources.FindLosses({job.source}, span, isStopped, found);
-    result = found.MakeExportResult(passed.Describe(span));
+    result = found.MakeExportResult(mSources.GetPassedRecords().Describe(span));
     return hasWritten;
 }
 

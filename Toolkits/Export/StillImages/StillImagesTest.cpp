@@ -221,6 +221,17 @@ TEST_F(StillImages, NameTheCodecThatCannotBeDecoded) {
     EXPECT_TRUE(fs::is_empty(folder.GetPath()));
 }
 
+TEST_F(StillImages, NamePicturesThatCannotBeDecoded) {
+    camera.AddRecords(GetWhiteClip());
+    camera.AddRecords(MakeDamagedPictures(1000, 5));
+    for (const char* format : {"JPEG", "bitmap"}) {
+        std::string missing;
+        EXPECT_EQ(RunExport(Create(0, 1999, format), &missing), StatusSuccess);
+        EXPECT_EQ(missing, NmTimeStamp::CmTimeStamp(ClipBeginTime + 1000).GetAsRFC3339String(true) + "/" +
+                               NmTimeStamp::CmTimeStamp(ClipBeginTime + 1160).GetAsRFC3339String(true));
+    }
+}
+
 TEST_F(StillImages, ReportsInvalidDescriptions) {
     using Code = ImInvalidArgumentError;
     const std::string codec = "<codec_name>JPEG</codec_name>", rest = DescribeSpan(0, 1) + DescribeTrack("<toolkit/>");

@@ -4,7 +4,6 @@
 
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Playback/PassedRecords.h"
 
 namespace NmToolkit {
 namespace {
@@ -38,7 +37,6 @@ CmToolkitPrefetchThread::CmToolkitPrefetchThread(CmExportSource& source, std::in
 CmToolkitPrefetchThread::~CmToolkitPrefetchThread() {
     mQueue.CancelBlocking();
     BreakAndJoin(mSource.GetToolkit(), *this);
-    for (const NmTimeStamp::CmTimeSlice& each : mPassed) CmPassedRecords::Note(CmUnreadableRecordError(each, ""));
 }
 
 std::shared_ptr<ImData> CmToolkitPrefetchThread::GetNext(const std::function<bool()>& isCancelled) {
@@ -52,13 +50,11 @@ std::shared_ptr<ImData> CmToolkitPrefetchThread::GetNext(const std::function<boo
 }
 
 bool CmToolkitPrefetchThread::ThreadFunction(void* /*argument*/) {
-    const CmPassedRecords passed(CmPassedRecords::SmOthers::Pass);
     try {
         ReadAll();
     } catch (...) {
         mError = std::current_exception();
     }
-    mPassed = passed.GetRecords();
     return mQueue.EnqueueBlocking(nullptr);
 }
 

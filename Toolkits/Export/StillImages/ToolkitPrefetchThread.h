@@ -4,8 +4,6 @@
 // was read before them. Nobody else may use the source while this object exists. Afterwards a Break may be pending in
 // the source.
 //
-// The destructor passes the records that could not be read on to the CmPassedRecords of its thread.
-//
 // Threads: one consumer. Failures: GetNext throws ImStreamError or ImNotConnectedError, with the source's error inside.
 #pragma once
 
@@ -13,11 +11,9 @@
 #include <exception>
 #include <functional>
 #include <memory>
-#include <vector>
 
 #include "Primitives/Thread/Thread.h"
 #include "Primitives/Thread/ThreadQueue.h"
-#include "Primitives/TimeStamp/TimeSlice.h"
 #include "Toolkits/Export/Source/ExportSource.h"
 
 namespace NmToolkit {
@@ -42,7 +38,6 @@ private:
     CmExportSource& mSource;
     const std::int64_t mStartTime, mEndTime;
     NmThread::CmThreadQueue<std::shared_ptr<ImData>> mQueue{QueueCapacity};  // The last entry is null.
-    std::vector<NmTimeStamp::CmTimeSlice> mPassed;                           // Read after the thread has ended.
     std::exception_ptr mError;  // Set before the last entry is queued, and read after it was taken.
 };
 

@@ -15,7 +15,7 @@ namespace {
 
 using namespace NmMediaProcessing;
 
-thread_local std::uint64_t passedRecords = 0;
+thread_local std::uint64_t interruptions = 0;
 
 constexpr auto LongestSearch = NmTimeStamp::CmTimeSpan::FromMilliseconds(10'000);
 
@@ -57,7 +57,7 @@ SmSearch GetSearch(MoveToMode mode) {
 bool ReadDeliverableRecord(ImPlaybackSourceToolkit& source, SmSearch search, std::unique_ptr<ImData>& data) {
     // An export has to get past a damage of any length.
     const auto end =
-        CmPassedRecords::Find() != nullptr ? NmThread::CmDeadline::Never() : NmThread::CmDeadline::After(LongestSearch);
+        CmPassedRecords::IsInCall() ? NmThread::CmDeadline::Never() : NmThread::CmDeadline::After(LongestSearch);
     std::exception_ptr error;
     const auto tryToRead = [&] {
         try {
@@ -83,7 +83,7 @@ bool ReadDeliverableRecord(ImPlaybackSourceToolkit& source, SmSearch search, std
     // The storage source fails once if its table has just been moved.
     if (tryToRead() || tryToRead()) return true;
     Report(error);
-    ++passedRecords;
+    ++interruptions;
     if (search != SmSearch::Backward && searchOn(&ImPlaybackSourceToolkit::MoveNext)) return true;
     if (search != SmSearch::Forward && searchOn(&ImPlaybackSourceToolkit::MovePrevious)) return true;
     if (search == SmSearch::Anywhere) std::rethrow_exception(error);
@@ -100,7 +100,7 @@ bool IsVideoRecord(const ImData& record) {
     return CmRawVideoByteDataAccess(ViewBytes(*items.front()), /*lenient=*/true, &anyTime).IsValid();
 }
 
-std::uint64_t CountPassedRecords() { return passedRecords; }
+std::uint64_t CountInterruptedSearches() { return interruptions; }
 
 // Blocks and bare JPEG images always begin with a key frame.
 bool IsKeyFrame(const ImData& picture) {

@@ -28,9 +28,9 @@ SmSearch GetSearch(MoveToMode mode);
 // through.
 [[nodiscard]] bool ReadDeliverableRecord(ImPlaybackSourceToolkit& source, SmSearch search,
                                          std::unique_ptr<ImData>& data);
-// Returns how many searches of this thread have gone on past such records. They may be delivered later, so nothing must
-// be concluded from their absence.
-std::uint64_t CountPassedRecords();
+// Returns how many searches of this thread have met such records. They may be delivered later, so nothing must be
+// concluded from their absence.
+std::uint64_t CountInterruptedSearches();
 
 // Returns whether an item, or the first item of a vector, is coded video.
 bool IsVideoRecord(const ImData& record);

@@ -178,7 +178,7 @@ CmVideoReader::CmEntry CmVideoReader::FindEntry(std::int64_t time) {
 }
 
 CmVideoReader::CmEntry CmVideoReader::ReadEntry(std::int64_t time, std::int64_t earliest) {
-    const std::uint64_t passedRecords = CountPassedRecords();
+    const std::uint64_t interruptions = CountInterruptedSearches();
     // Where a time was recorded twice, the neighbour of a record can only be found from there.
     if (mEntries.contains(time + 1)) mPlayback->MoveTo(time + 1, MoveToMode::TimeOrBefore);
     auto record = Read(mPlayback->MoveTo(time, MoveToMode::TimeOrBefore), SmSearch::Backward);
@@ -190,7 +190,7 @@ CmVideoReader::CmEntry CmVideoReader::ReadEntry(std::int64_t time, std::int64_t 
             mEntries.erase(passed->begin);
         }
         // Nothing is recorded before what exists already.
-        if (mEntries.upper_bound(time) != mEntries.end() && CountPassedRecords() == passedRecords)
+        if (mEntries.upper_bound(time) != mEntries.end() && CountInterruptedSearches() == interruptions)
             entry->ExtendTo(entry->lastSeen, time);
         if (entry->record || entry->begin < earliest) return entry;
         passed = entry;
@@ -208,7 +208,7 @@ CmVideoReader::CmEntry CmVideoReader::ReadEntryAfter(std::int64_t time) {
 }
 
 CmVideoReader::CmEntry CmVideoReader::FindNext(const CmEntry& entry, std::int64_t end) {
-    const std::uint64_t passedRecords = CountPassedRecords();
+    const std::uint64_t interruptions = CountInterruptedSearches();
     for (std::int64_t last = entry->lastSeen;;) {
         const auto known = mEntries.upper_bound(entry->begin);
         CmEntry next = known != mEntries.end() && known->first <= entry->searchedUntil + 1 ? known->second : nullptr;
@@ -219,7 +219,7 @@ CmVideoReader::CmEntry CmVideoReader::FindNext(const CmEntry& entry, std::int64_
             next = ReadEntryAfter(last);
         }
         if (!next) return nullptr;
-        const bool isNeighbour = next != entry && CountPassedRecords() == passedRecords;
+        const bool isNeighbour = next != entry && CountInterruptedSearches() == interruptions;
         if (next != entry && next->record) {
             if (isNeighbour) LinkNext(*entry, *next);
             return next;
@@ -308,7 +308,7 @@ std::optional<std::int64_t> CmVideoReader::FindAtOrBefore(std::int64_t time, SmP
 
 std::optional<std::int64_t> CmVideoReader::FindKeyTime(const CmEntry& entry) {
     if (entry->isKeyTimeKnown) return entry->keyTime;
-    const std::uint64_t passedRecords = CountPassedRecords();
+    const std::uint64_t interruptions = CountInterruptedSearches();
     std::int64_t first = entry->begin;  // The first record that depends on the same key frame.
     std::optional<std::int64_t> keyTime;
     if (entry->namedKeyTime && IsKeyFrameAt(*entry->namedKeyTime)) {
@@ -321,7 +321,7 @@ std::optional<std::int64_t> CmVideoReader::FindKeyTime(const CmEntry& entry) {
             first = earlier->begin;
         }
     }
-    if (CountPassedRecords() != passedRecords) return keyTime;
+    if (CountInterruptedSearches() != interruptions) return keyTime;
     entry->SetKeyTime(keyTime);
     for (auto each = mEntries.lower_bound(first); each != mEntries.end() && each->first < entry->begin; ++each)
         each->second->SetKeyTime(keyTime);
@@ -430,7 +430,7 @@ CmVideoReader::CmBytes CmVideoReader::FindParameterSets(std::int64_t keyTime, st
     };
     if (isKnown(keyTime)) return mParameterSets->content;
 
-    const std::uint64_t passedRecords = CountPassedRecords();
+    const std::uint64_t interruptions = CountInterruptedSearches();
     CmBytes sets;
     std::int64_t begin = keyTime;
     std::uint64_t bytes = 0;
@@ -455,7 +455,7 @@ CmVideoReader::CmBytes CmVideoReader::FindParameterSets(std::int64_t keyTime, st
     }
     if (!isStartSearched) sets = FindFirstParameterSets(keyTime, codec);
     // Earlier key frames can be near parameter sets that this search did not reach, so they get a search of their own.
-    if (!sets.empty() || CountPassedRecords() == passedRecords)
+    if (!sets.empty() || CountInterruptedSearches() == interruptions)
         mParameterSets = {keyTime - (keyTime - begin) / 2, keyTime, codec, sets};
     return sets;
 }

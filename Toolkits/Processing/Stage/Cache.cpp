@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Playback/PassedRecords.h"
 
 namespace NmToolkit {
 namespace {
@@ -118,10 +117,7 @@ std::uint32_t CmCache::GetData(ImData*& data) {
     return StatusSuccess;
 }
 
-std::uint32_t CmCache::Find(const SmMove& move, CmRecordPtr& record) {
-    const bool fails = mFailsOnDamage && CmPassedRecords::Find() == nullptr;
-    return Find(move, fails ? SmSearch::Nowhere : move.GetSearch(), record);
-}
+std::uint32_t CmCache::Find(const SmMove& move, CmRecordPtr& record) { return Find(move, move.GetSearch(), record); }
 
 std::uint32_t CmCache::Find(const SmMove& move, SmSearch search, CmRecordPtr& record) {
     mTurn.reset();

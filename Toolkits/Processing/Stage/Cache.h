@@ -3,7 +3,7 @@
 // Several readers inside such a stage ask for the same or neighbouring records. The cache answers from memory whenever
 // it knows what the source would answer, and steps the source instead of seeking when it can. It keeps its own
 // position, which survives failed moves and configuration updates. Moves pass over records that the source cannot
-// deliver, unless they are told to fail. Live calls are passed through.
+// deliver. Live calls are passed through.
 //
 // If a clock was set back, the source plays one recording to its end, and then another one that begins earlier.
 // MoveNext and MovePrevious do the same. A search by time ends there, so that it never mixes the two; PassTurn then
@@ -47,9 +47,6 @@ public:
     std::uint32_t PassTurn();
     // The source may deliver other records for the same times from now on. The position stays where it is.
     void DropRecords();
-    // Whether moves throw the source's error for a record that it cannot deliver. While the thread has a
-    // CmPassedRecords, they pass over unreadable records anyway.
-    void SetFailsOnDamage(bool fails) { mFailsOnDamage = fails; }
 
     void Break() override { mSource.Break(); }
     void Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
@@ -89,7 +86,6 @@ private:
 
     ImPlaybackSourceToolkit& mSource;
     ImLiveSourceToolkit* const mLive;
-    bool mFailsOnDamage = false;
 
     std::deque<CmRecordPtr> mRecords;  // Consecutive, the earliest first.
     // Positions are the begin times of records.

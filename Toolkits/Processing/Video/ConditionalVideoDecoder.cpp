@@ -7,6 +7,7 @@
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Playback/PassedRecords.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 
 namespace NmToolkit {
@@ -19,14 +20,11 @@ CmPropertyNames CmConditionalVideoDecoder::PrepareConnect(const CmPropertyNames&
 }
 
 CmCommit CmConditionalVideoDecoder::ReadSettings() {
-    return [this, base = CmVideoDecoder::ReadSettings(), conditions = SmPassConditions(Settings()),
-            failsOnUndecodable = Settings().IsExactlyTrue("fail_on_undecodable", false)]() mutable {
+    return [this, base = CmVideoDecoder::ReadSettings(), conditions = SmPassConditions(Settings())]() mutable {
         base();
         mConditions.Set(conditions);
         mMustHavePicture = conditions.format.has_value();
-        mFailsOnUndecodable = failsOnUndecodable;
         mTested.clear();
-        if (GetPlaybackSource() != nullptr) Cache().SetFailsOnDamage(mFailsOnUndecodable);
     };
 }
 
@@ -36,16 +34,13 @@ std::optional<std::string> CmConditionalVideoDecoder::FindMaskingValue(const std
     return CmVideoDecoder::FindMaskingValue(setting, value);
 }
 
-void CmConditionalVideoDecoder::OnUndecodable(std::int64_t time) const {
-    if (mFailsOnUndecodable)
-        throw CmStreamError<ImStreamError::Read>("Could not read or decode the data at or after time stamp: " +
-                                                 NmTimeStamp::CmTimeStamp(time).GetAsRFC3339String(true));
-}
-
 CmRecordPtr CmConditionalVideoDecoder::ReadRecord(std::int64_t time, MoveToMode mode) {
     CmRecordPtr record;
-    if (Cache().Find({SmMove::SmKind::To, time, mode}, record) == StatusSuccess && !record) OnUndecodable(time);
-    return record;
+    if (Cache().Find({SmMove::SmKind::To, time, mode}, record) != StatusSuccess || record) return record;
+    const CmStreamError<ImStreamError::Read> error("The source has not delivered the data at or after time stamp: " +
+                                                   CmTimeStamp(time).GetAsRFC3339String(true));
+    if (!CmPassedRecords::MayPass(error)) throw error;
+    return nullptr;
 }
 
 void CmConditionalVideoDecoder::LeaveRecording() {
@@ -138,9 +133,12 @@ bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
         }
         // In a record of sound, the search would move on to the next picture, and the source could not step on from
         // here.
-        if (begin != searched && IsVideoRecord(*record) &&
-            ShowImageIn(*record, forward ? begin : end + 1, forward ? MoveToMode::TimeOrAfter : MoveToMode::TimeBefore))
-            return true;
+        if (begin != searched && IsVideoRecord(*record)) {
+            if (ShowImageIn(*record, forward ? begin : end + 1,
+                            forward ? MoveToMode::TimeOrAfter : MoveToMode::TimeBefore))
+                return true;
+            NoteUndecodable(begin);
+        }
         if (!Skip(begin, mode)) break;
         record = ReadRecord(begin, forward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore);
         if (record && (forward ? record->GetBeginTimeStamp() <= begin : record->GetBeginTimeStamp() >= begin)) break;

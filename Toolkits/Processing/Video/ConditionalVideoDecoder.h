@@ -27,7 +27,6 @@ private:
     bool Seek(std::int64_t time, MoveToMode mode) override;
     void LeaveRecording() override;
     std::optional<std::int64_t> GetPosition() const override;
-    void OnUndecodable(std::int64_t time) const override;
     std::uint32_t Fetch(CmDataPtr& item) override;
     void ResetLive() override;
     SmLiveRoute ChooseRoute(const ImData& item) override;
@@ -38,7 +37,7 @@ private:
         bool passes;
     };
 
-    // Like CmCache::Read, but a record that the source finds and does not deliver counts as undecodable.
+    // Like CmCache::Read, but an export may have to fail if the source finds a record and does not deliver it.
     CmRecordPtr ReadRecord(std::int64_t time, MoveToMode mode);
     bool Passes(const CmRecordPtr& record);
     const SmTested* FindTested(std::int64_t time) const;
@@ -53,7 +52,6 @@ private:
     // Whoever asks for a format is going to play the groups that pass, as in a film. Anybody else gets even damaged
     // video as it was stored, or signatures could not be verified.
     bool mMustHavePicture = false;
-    bool mFailsOnUndecodable = false;
     SmLiveRoute mRoute = SmLiveRoute::Decode;    // Applies to the current live group.
     std::optional<std::int64_t> mPassingRecord;  // Its begin time, if the position is a record that passes.
     // The latest results, apart from the records' own masks. Every move tests its record again, and the test may have

@@ -6,7 +6,9 @@
 
 #include "MediaProcessing/DxSurface/DxSurface.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Playback/PassedRecords.h"
 
 namespace NmToolkit {
 
@@ -142,14 +144,24 @@ bool CmVideoDecoder::ShowImageAt(std::int64_t time, MoveToMode mode, const SmTim
         const std::optional<std::int64_t> found = FindPictureTime(time, mode);
         if (!found || *found < range.begin || *found > range.end) return false;
         if (DecodePicture(*found)) return true;
+        NoteUndecodable(*found);
         if (!Skip(*found, mode)) return false;
         if (mode == MoveToMode::TimeOrAfter) mode = MoveToMode::TimeAfter;
         time = *found;
     }
 }
 
+void CmVideoDecoder::NoteUndecodable(std::int64_t time) {
+    CmGenericByteData packet;
+    if (!CmPassedRecords::IsInCall() || IsBreakPending() ||
+        !mReader->GetVideoData(CmTimeStamp(time), TimeMatch::Exact, /*sequenceStart=*/false, packet))
+        return;
+    const CmRawVideoByteDataAccess video(packet, /*lenient=*/true, nullptr);
+    const SmParameterSets sets = ReadParameterSets(video.codec, {video.payload, video.payloadLength});
+    CmPassedRecords::NoteUndecodable(CmTimeStamp(time), sets.hasPicture || sets.content.empty());
+}
+
 bool CmVideoDecoder::Skip(std::int64_t time, MoveToMode mode) {
-    OnUndecodable(time);
     if (mode == MoveToMode::Time || mode == MoveToMode::TimeOrBefore) return false;
     if (mode != MoveToMode::TimeBefore && time > mSearchEnd) return false;
     ThrowIfBroken();
@@ -165,7 +177,6 @@ std::optional<std::int64_t> CmVideoDecoder::FindPictureTime(std::int64_t time, M
                                        /*sequenceStart=*/false, stamp))
             return std::nullopt;
     } catch (const NmError::CmError&) {
-        OnUndecodable(time);
         return std::nullopt;
     }
     const std::int64_t found = stamp.GetAsMilliseconds();

@@ -46,12 +46,12 @@ protected:
     // Every move ends here. Returns false, and keeps the position, if there is nowhere to go.
     virtual bool Seek(std::int64_t time, MoveToMode mode) { return ShowImageAt(time, mode, {}); }
     virtual std::optional<std::int64_t> GetPosition() const { return mPictureTime; }
-    // Is called when a move gives up on the data at that time. An override may throw.
-    virtual void OnUndecodable(std::int64_t /*time*/) const {}
 
     // Makes the picture that the mode selects the current one, if it lies in the range. Modes that have a direction
     // continue past pictures that cannot be decoded.
     bool ShowImageAt(std::int64_t time, MoveToMode mode, const SmTimeRange& range);
+    // Tells an export that it will lack the packet at that time.
+    void NoteUndecodable(std::int64_t time);
     // Gives up on the data at that time. Returns true if the move may continue with the data after it. Throws
     // ImBreakError if a break is pending, because the search could go through a whole recording.
     [[nodiscard]] bool Skip(std::int64_t time, MoveToMode mode);

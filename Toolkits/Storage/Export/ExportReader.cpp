@@ -69,6 +69,7 @@ CmExportReader::CmExportReader(CmExportSourceFactory& factory, std::string sourc
       mRuns(std::move(runs)),
       mControl(control),
       mDuplicateMessage(std::move(duplicateMessage)) {
+    mFactory.GetPassedRecords().Clear();
     OpenSource();
 }
 
@@ -124,7 +125,7 @@ std::unique_ptr<ImData> CmExportReader::Fetch() {
     CallSource([&] {
         data = mSource->GetNextData();
         // The source may end with records that cannot be read.
-        if (!data && mPassed.GetRecords().empty())
+        if (!data && GetPassedRecords().Count() == 0)
             throw CmReadError("From underlying source toolkit could not be retrieved!");
         return true;
     });
@@ -138,7 +139,7 @@ std::optional<SmExportItem> CmExportReader::Read(std::int64_t lastTime) {
         SmExportItem item = MakeItem(std::move(data));
         if (item.parts.empty()) continue;
         CheckOrder(item);
-        const std::size_t losses = mPassed.GetRecords().size();
+        const std::size_t losses = GetPassedRecords().Count();
         item.followsLoss = std::exchange(mNotedLosses, losses) != losses;
         return item;
     }

@@ -18,7 +18,6 @@
 
 #include "Database/Record/Record.h"
 #include "Toolkits/Export/Source/ExportSource.h"
-#include "Toolkits/Framework/Playback/PassedRecords.h"
 #include "Toolkits/Storage/Source/RecordingRuns.h"
 
 namespace NmToolkit {
@@ -55,8 +54,8 @@ public:
     CmExportReader(CmExportSourceFactory& factory, std::string source, std::vector<SmRecordingRun> runs,
                    const SmRunControl& control, std::string duplicateMessage);
 
-    // Returns the records that cannot be read, and are left out.
-    const CmPassedRecords& GetPassedRecords() const { return mPassed; }
+    // Returns what cannot be read or decoded, and is left out.
+    const CmPassedRecords& GetPassedRecords() const { return mFactory.GetPassedRecords(); }
 
     // These return false if the run was cancelled. MoveTo also does if the source has nothing from that time on.
     [[nodiscard]] bool Connect(const std::set<std::string>& properties);
@@ -88,8 +87,7 @@ private:
     bool mHasFetched = false;  // Since the last MoveTo.
     std::int64_t mLatestTime = 0;
     NmTimeStamp::CmTimeSlice mPreviousItem;
-    CmPassedRecords mPassed;
-    std::size_t mNotedLosses = 0;  // The number of passed records before the latest item.
+    std::size_t mNotedLosses = 0;  // The number of losses before the latest item.
 };
 
 }  // namespace NmToolkit

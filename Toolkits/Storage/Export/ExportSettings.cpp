@@ -170,7 +170,6 @@ std::string BuildConditionalDecoderConfigXml(const std::string& source, const Sm
         encoder->SetAttributeValue("normalize", "true");
         const auto decoder = encoder->AddChild("conditional_video_decoder");
         decoder->SetAttributeValue("removable_masks_lifted", settings.removableMasksLifted ? "true" : "false");
-        decoder->SetAttributeValue("fail_on_undecodable", "true");
         decoder->AddChild(CmXmlWrapper::LoadXml(source)->GetDocumentElement());
         return document->ToString(Utf8);
     } catch (const NmError::CmError&) {

@@ -1193,15 +1193,24 @@ TEST_F(StorageExport, NamesWhatADamageInsideARecordHasCost) {
     }
 }
 
-TEST_F(StorageExport, FailsRatherThanSkipsWhatItCannotMaskOrRead) {
+TEST_F(StorageExport, LeavesOutAndNamesPicturesThatItCannotMask) {
     mCamera.AddRecords(MakePictures(0, 20));
     mCamera.SetMask(TimeOf(5), 1, PrivacyMaskFromString("1x1;1;"));
     mCamera.ClearMask(TimeOf(10));
-    EXPECT_EQ(CodeOf<ImStreamError>([&] { Export({Camera(), "", "undecodable"}); }), ImStreamError::Read);
+    const SmOutcome outcome = Export({Camera(), Generate});
+    EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), Join(MakePictures(0, 5), MakePictures(10, 20)));
+    EXPECT_EQ(ValueOf<ImStringProperty>(*outcome.result, RecordsMissing),
+              CmTimeStamp(TimeOf(5)).GetAsRFC3339String(true) + "/" + CmTimeStamp(TimeOf(9)).GetAsRFC3339String(true));
+    EXPECT_EQ(Verify(outcome.text), StatusSuccess);
+    const SmJob nothingElse{.source = Camera(), .bank = "masked", .begin = TimeOf(5), .end = TimeOf(9)};
+    EXPECT_EQ(CodeOf<ImStreamError>([&] { Export(nothingElse); }), ImStreamError::Read);
+}
 
-    const int calls = mCamera.CountCalls(SmCall::GetData);
+TEST_F(StorageExport, FailsIfTheSourceDoesNotDeliverARecord) {
+    mCamera.AddRecords(MakePictures(0, 20));
     mCamera.OnCall([&](SmCall call) {
-        if (call == SmCall::GetData && mCamera.CountCalls(call) > calls) mCamera.RemoveRecord(TimeOf(15));
+        const bool isAtNextRecord = call == SmCall::GetData && mCamera.CountCalls(call) > 0;
+        if (isAtNextRecord) mCamera.RemoveRecord(TimeOf(15));
     });
     EXPECT_EQ(CodeOf<ImStreamError>([&] { Export({.source = Camera(), .begin = TimeOf(10)}); }), ImStreamError::Read);
 }

@@ -23,7 +23,7 @@ constexpr std::int64_t Complete = 100;
 void RequireWholeRecords(const CmExportReader& reader, const SmStorageExportSettings& settings) {
     const SmSigningSettings& signing = settings.signing;
     if (signing.recorded != SmSignatureMode::Include && signing.exported != SmSignatureMode::Include) return;
-    const std::string missing = reader.GetPassedRecords().Describe(settings.span);
+    const std::string missing = reader.GetPassedRecords().DescribeUnreadable(settings.span);
     if (!missing.empty())
         throw CmStreamError<ImStreamError::Read>("Signatures are copied, but these records cannot be read: " + missing);
 }
