@@ -2,13 +2,16 @@
 
 #include <cryptopp/osrng.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <string_view>
 #include <system_error>
 #include <utility>
 
 #include "Database/Bank/BankFiles.h"
+#include "Database/Errors/DatabaseError.h"
 #include "Database/StorageBank/DefaultBankPassword.h"
+#include "Database/TableBank/TableBank.h"
 #include "Primitives/Xerces/Xerces.h"
 
 using namespace NmDatabase;
@@ -97,13 +100,23 @@ void CmExportDatabase::BeginNextPart() {
     WriteRecordedSignature();
     if (const auto failure = mTable->CloseTableWriteCursor(mCursor))
         NM_THROW(CmError, "Error closing a part of the exported table!", *failure);
+    StoreAge();
     mConnection->CreateLocalArchive(mSettings.tableName, {});
     mCursor = mTable->OpenTableWriteCursor(SmWriteMode::Direct);
     mColumnIds.clear();
     mColumnsWithCertificate.clear();
 }
 
-void CmExportDatabase::AddMediaRecord(CmRecord& record) { AddRecord(MediaColumnName, {&record}); }
+void CmExportDatabase::StoreAge() {
+    if (mRecorded == CmTimeStamp(NmTimeStamp::SmStampKind::Minimum)) return;
+    mAge = std::max(mRecorded, mAge + NmTimeStamp::CmTimeSpan::FromMilliseconds(1));
+    mTable->SetMetaData(RecordingTimeKey, std::to_string(mAge.GetAsMilliseconds()));
+}
+
+void CmExportDatabase::AddMediaRecord(CmRecord& record, CmTimeStamp recorded) {
+    AddRecord(MediaColumnName, {&record});
+    mRecorded = recorded;
+}
 
 void CmExportDatabase::AddExportedSignature(const CmSignature& signature) {
     AddRecord(ExportedSignatureColumnName, {signature.SerializeToRecord().get()});
@@ -151,6 +164,7 @@ void CmExportDatabase::WriteRecordingSequence(const CmTimeSlice& sequence) {
 void CmExportDatabase::Close(SmTableFate fate) {
     if (fate == SmTableFate::Keep) WriteRecordedSignature();
     const auto cursorFailure = mTable->CloseTableWriteCursor(mCursor);
+    if (fate == SmTableFate::Keep && !cursorFailure) StoreAge();
     const auto tableFailure = mConnection->CloseTable(mTable);
     if (fate == SmTableFate::Delete)
         mConnection->DeleteTable(mSettings.tableName, SmSelectTables::Table | SmSelectTables::ArchivesInSameBank);

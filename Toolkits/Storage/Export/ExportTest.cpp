@@ -197,6 +197,12 @@ TEST_F(StorageExport, ARecordingWhoseTimesRepeatIsExportedWhole) {
         });
         return clip;
     };
+    const auto listAges = [](const std::string& source) {
+        std::vector<CmTimeStamp> ages;
+        for (const SmRecordingRun& run : FindRecordingRuns({source}, AnyTime, [] { return false; }).runs)
+            ages.push_back(run.recorded.first);
+        return ages;
+    };
     const CmTestServer server;
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -213,6 +219,7 @@ TEST_F(StorageExport, ARecordingWhoseTimesRepeatIsExportedWhole) {
         const CmClip exported = CmTestPlayer(outcome.text).PlayAll();
         EXPECT_EQ(sort(exported), sort(recorded));
         EXPECT_EQ(exported, CmTestPlayer(source).PlayAll());
+        EXPECT_EQ(listAges(outcome.text), listAges(source)) << "Players find the sound of each recording by its age.";
         EXPECT_EQ(ListPeriods(outcome.text, "Recording_Sequence"), ListPeriods(source, "Recording_Sequence"));
         EXPECT_EQ(outcome.result->GetProperty(SignaturesMissing), nullptr);
 
