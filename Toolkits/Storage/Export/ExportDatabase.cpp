@@ -43,14 +43,29 @@ CmRecord MakeMarker(const CmTimeSlice& slice) {
 // The recipient of the export must be able to open it. So a new bank never has the default password of this site, and
 // its keys are not for the owner alone.
 void AddBank(CmStorageConnection& connection, const SmStorageExportSettings& settings) {
-    const bool isNew = !NmFile::CmFile(settings.bankPath, ConfigFileName).IsRegular();
-    connection.AddBank(
-        {.path = settings.bankPath,
-         .alternateId = {},
-         .password = settings.bankPassword.empty() && isNew ? BuiltInBankPassword : settings.bankPassword});
-    if (!isNew) return;
     namespace fs = std::filesystem;
     const fs::path folder = NmFile::SystemPath(settings.bankPath);
+    const bool isNew = !NmFile::CmFile(settings.bankPath, ConfigFileName).IsRegular();
+    try {
+        connection.AddBank(
+            {.path = settings.bankPath,
+             .alternateId = {},
+             .password = settings.bankPassword.empty() && isNew ? BuiltInBankPassword : settings.bankPassword});
+    } catch (const CmError& cause) {
+        if (FindCause<CryptographicError>(cause) != nullptr)
+            NM_THROW(CmError,
+                     "The folder '" + settings.bankPath +
+                         "' cannot be opened. If it has a password, the export needs that as its authorization.",
+                     cause);
+        std::error_code unknown;
+        if (isNew && !fs::is_empty(folder, unknown) && !unknown)
+            NM_THROW(CmError,
+                     "The folder '" + settings.bankPath +
+                         "' must be new, empty or that of an earlier export. On a stick, use a subfolder.",
+                     cause);
+        throw;
+    }
+    if (!isNew) return;
     constexpr auto runnable = fs::perms::owner_exec | fs::perms::group_exec | fs::perms::others_exec;
     std::error_code ignored;  // The file system may have no rights, and the copy may be missing.
     const fs::perms rights = fs::status(folder, ignored).permissions() & fs::perms::all & ~runnable;

@@ -1052,6 +1052,18 @@ TEST_F(StorageExport, AddsTablesToABankButNeverTouchesAnExistingOne) {
     EXPECT_EQ(CmTestPlayer(first).PlayAll(), MakePictures(0, 10));
 }
 
+TEST_F(StorageExport, SaysWhyAFolderCannotBeUsed) {
+    mCamera.AddRecords(MakePictures(0, 10));
+    fs::create_directories(mFolder / "stick/System Volume Information");
+    Export({Camera(), Encrypt, "protected", "<table><name>first</name></table>"});
+    for (const auto& [bank, reason] : {std::pair("stick", "must be new, empty"), {"protected", "as its authorization"}})
+        EXPECT_THAT(
+            [&] {
+                Export({Camera(), Encrypt, bank});
+            },
+            testing::Throws<ImStreamError>(testing::Property(&ImToolkitError::GetDescription, HasSubstr(reason))));
+}
+
 TEST(StorageExportDeathTest, DoesNotDependOnTheSitesDefaultPassword) {
     // The variable is read once, so the test needs a new process.
     GTEST_FLAG_SET(death_test_style, "threadsafe");
