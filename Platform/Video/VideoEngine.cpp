@@ -18,6 +18,7 @@
 
 #include "Platform/Video/LibavFrames.h"
 #include "Platform/Video/PictureLosses.h"
+#include "Platform/Video/ReorderingGuess.h"
 #include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/Signals.h"
 
@@ -80,7 +81,7 @@ public:
           mOptions(options),
           mCutter(codec),
           mLosses(codec, options),
-          mMayReorder(codec == SmCodec::H264 && !HoldsNothingBack()) {}
+          mReordering(codec == SmCodec::H264 && !HoldsNothingBack()) {}
     // Closing the decoder ends its threads, which use the other members.
     ~CmLibavEngine() override { mContext.reset(); }
 
@@ -109,14 +110,19 @@ private:
     static int DecodeSliceRows(AVCodecContext* context, int (*work)(AVCodecContext*, void*, int, int), void* arguments,
                                int* results, int count);
 
-    // Both return NeedMore unless they fail; pictures go to mReady.
+    // Those that return SmDecoded return NeedMore unless they fail. Pictures go to mReady.
     SmDecoded Submit(const SmCodedPicture& coded, SmUnit& unit);
+    SmDecoded FollowFormat(const SmCodedPicture& coded, SmUnit& unit);
+    void FollowAnnouncedKey(const SmCodedPicture& coded, bool isKey);
+    // Returns nothing if libavcodec should get the picture.
+    std::optional<SmLoss> FindReasonToSkip(const SmCodedPicture& coded, bool isKey) const;
+    SmDecoded PrepareMpeg4(const SmCodedPicture& coded, bool isKey);
+    void PrepareGroup();
     SmDecoded Send(const SmCodedPicture& coded, const SmUnit& unit);
     bool NeedsOtherHeaders(const SmCodedPicture& coded, Bytes bytes) const;
     void KeepHeaders(Bytes headers);
     // Returns whether the same sets have come before.
     bool KeepParameterSets(Bytes headers);
-    void AdaptToReordering();
     void Reopen();
     bool ReceiveFrames();
     void DropUnitsWithoutFrame();
@@ -162,12 +168,7 @@ private:
     bool mKeyAnnounced = false;  // A unit had the key flag but no picture, and no picture has come since.
     bool mRecovered = false;     // A picture without missing references has come out since.
 
-    // Only for H.264. Many streams do not announce how far their pictures are reordered. libavcodec then learns it from
-    // the pictures, and loses some meanwhile. It can also hold back as many pictures as the level allows.
-    bool mMayReorder;
-    Id mLastShown = 0;      // The packet whose picture came out last.
-    int mShownInOrder = 0;  // Pictures that came out in the order of their packets, since the decoder was opened.
-    bool mIsReordered = false;
+    CmReorderingGuess mReordering;             // Only for H.264.
     std::vector<std::uint8_t> mParameterSets;  // Some cameras send them only once, but a new decoder needs them.
 
     // Shared with AllocateFrame, which libavcodec may call on its own threads.
@@ -191,7 +192,7 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
     // Enqueue decides about pictures with missing references. Without UNALIGNED, cropping at the left edge is inexact.
     context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT | AV_CODEC_FLAG_UNALIGNED;
     if (mOptions.selection == SmPictureSelection::Reference) context->skip_frame = AVDISCARD_NONREF;
-    if (mMayReorder) context->strict_std_compliance = FF_COMPLIANCE_STRICT;
+    if (mReordering.MayReorder()) context->strict_std_compliance = FF_COMPLIANCE_STRICT;
     {
         const NmThread::CmBlockedSignals blocked;  // The decoder starts its threads here.
         if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
@@ -281,15 +282,6 @@ bool CmLibavEngine::KeepParameterSets(Bytes headers) {
     return isKnown;
 }
 
-// Called before a key picture. Most streams have no B pictures, and then nothing must be held back.
-void CmLibavEngine::AdaptToReordering() {
-    constexpr int enoughPictures = 8;
-    const bool mayReorder = mIsReordered || (mMayReorder && mShownInOrder < enoughPictures);
-    if (mayReorder == mMayReorder || (mMayReorder && mContext->has_b_frames == 0)) return;
-    mMayReorder = mayReorder;
-    Reopen();
-}
-
 // The options of a decoder apply only to a new one.
 void CmLibavEngine::Reopen() {
     Drain();
@@ -330,64 +322,89 @@ void CmLibavEngine::Reset() {
 }
 
 SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, SmUnit& unit) {
-    const Bytes bytes = unit.bytes;
-    SmUnitLabel& label = unit.label;
     const auto skip = [&](SmDecoded result, SmLoss loss = SmLoss::Plain) {
-        mLost.push_back({label.tag, loss});
+        mLost.push_back({unit.label.tag, loss});
         return result;
     };
-    const bool isNoise = label.key && !coded.hasPicture && mCodec != SmCodec::MxPEG && IsNoise(bytes);
-    if (coded.damaged || isNoise) return skip(SmDecoded::Damaged);
+    if (const SmDecoded result = FollowFormat(coded, unit); result != SmDecoded::NeedMore) return skip(result);
+    const bool isKey = unit.label.key;
+    FollowAnnouncedKey(coded, isKey);
+
+    const Bytes headers = unit.bytes.first(coded.headerSize);
+    const bool repeatsHeaders = coded.hasParameters && KeepParameterSets(headers);
+    // With reordering, pictures that are still held back would come out among those of the new group.
+    const bool mayLackKey = mCodec == SmCodec::H265 && repeatsHeaders && mStarted && mContext->has_b_frames == 0;
+    if (unit.followsLoss && !isKey) mLosses.NoteLoss();
+    if (const std::optional<SmLoss> loss = FindReasonToSkip(coded, isKey)) {
+        if (coded.hasParameters) KeepHeaders(headers);
+        if (loss == SmLoss::Leading) mTimes.Drop(mTimes.Add(unit.label), SmLoss::Leading);
+        return skip(SmDecoded::NeedMore, *loss);
+    }
+    if (mCodec == SmCodec::MPEG4)
+        if (const SmDecoded result = PrepareMpeg4(coded, isKey); result != SmDecoded::NeedMore) return skip(result);
+    if (unit.bytes.size() > INT_MAX - MaximumKeptHeaders) return skip(SmDecoded::Unsupported);
+    mLosses.BeginPacket(unit.hidden);
+    if (isKey) PrepareGroup();
+
+    const SmDecoded result = Send(coded, unit);
+    // A stream with B pictures holds even its key pictures back.
+    if (mOptions.selection == SmPictureSelection::Key) Drain();
+    // libavcodec refuses a key picture of H.265 without its first slice. The picture before it then takes its place.
+    return isKey && mayLackKey && result == SmDecoded::Damaged ? SmDecoded::NeedMore : result;
+}
+
+// Also decides whether the unit begins a group.
+SmDecoded CmLibavEngine::FollowFormat(const SmCodedPicture& coded, SmUnit& unit) {
+    SmUnitLabel& label = unit.label;
+    const bool isNoise = label.key && !coded.hasPicture && mCodec != SmCodec::MxPEG && IsNoise(unit.bytes);
+    if (coded.damaged || isNoise) return SmDecoded::Damaged;
     // Pictures of H.264 and H.265 choose among several sequence headers, so those headers decide nothing alone.
     const bool choosesHeaders = mCodec == SmCodec::H264 || mCodec == SmCodec::H265;
     label.key = coded.key || (label.key && choosesHeaders);
-    if (coded.format && (coded.hasPicture || !choosesHeaders)) {
-        const bool waitsForKey = coded.hasPicture && !label.key && !mStarted;
-        if (!coded.format->IsSupported() && !waitsForKey) return skip(SmDecoded::Unsupported);
-        // Some decoders drop the pictures that they hold when the size changes.
-        if (mFormat != coded.format && (label.key || !coded.hasPicture)) Drain();
-        mFormat = coded.format;
-    }
-    // If the picture of a key unit was lost, the decoder would build those that follow on earlier ones.
-    const bool keyMissing = std::exchange(mKeyAnnounced, !coded.hasPicture && (label.key || mKeyAnnounced));
-    if (keyMissing && coded.hasPicture && !label.key) Drain();
+    if (!coded.format || (!coded.hasPicture && choosesHeaders)) return SmDecoded::NeedMore;
+    const bool waitsForKey = coded.hasPicture && !label.key && !mStarted;
+    if (!coded.format->IsSupported() && !waitsForKey) return SmDecoded::Unsupported;
+    // Some decoders drop the pictures that they hold when the size changes.
+    if (mFormat != coded.format && (label.key || !coded.hasPicture)) Drain();
+    mFormat = coded.format;
+    return SmDecoded::NeedMore;
+}
 
-    const bool repeatsHeaders = coded.hasParameters && KeepParameterSets(bytes.first(coded.headerSize));
-    // With reordering, pictures that are still held back would come out among those of the new group.
-    const bool mayLackKey = mCodec == SmCodec::H265 && repeatsHeaders && mStarted && mContext->has_b_frames == 0;
-    const bool onlyKeys = mOptions.selection == SmPictureSelection::Key;
-    const bool isLeftOut = onlyKeys || (mOptions.selection == SmPictureSelection::Reference && !coded.isReference);
-    const bool lacksReferences = coded.leading && mSkipsLeading && !isLeftOut;
-    if (unit.followsLoss && !label.key) mLosses.NoteLoss();
-    if (!coded.hasPicture || (!label.key && (!mStarted || isLeftOut || lacksReferences))) {
-        if (coded.hasParameters) KeepHeaders(bytes.first(coded.headerSize));
-        if (lacksReferences) mTimes.Drop(mTimes.Add(label), SmLoss::Leading);
-        return skip(SmDecoded::NeedMore, lacksReferences ? SmLoss::Leading : SmLoss::Plain);
-    }
-    if (mCodec == SmCodec::MPEG4 && label.key) {
+// If the picture of a key unit was lost, the decoder would build those that follow on earlier ones.
+void CmLibavEngine::FollowAnnouncedKey(const SmCodedPicture& coded, bool isKey) {
+    const bool keyMissing = std::exchange(mKeyAnnounced, !coded.hasPicture && (isKey || mKeyAnnounced));
+    if (keyMissing && coded.hasPicture && !isKey) Drain();
+}
+
+std::optional<SmLoss> CmLibavEngine::FindReasonToSkip(const SmCodedPicture& coded, bool isKey) const {
+    if (!coded.hasPicture) return SmLoss::Plain;
+    if (isKey) return std::nullopt;
+    const bool isLeftOut = mOptions.selection == SmPictureSelection::Key ||
+                           (mOptions.selection == SmPictureSelection::Reference && !coded.isReference);
+    if (!mStarted || isLeftOut) return SmLoss::Plain;
+    return coded.leading && mSkipsLeading ? std::optional(SmLoss::Leading) : std::nullopt;
+}
+
+SmDecoded CmLibavEngine::PrepareMpeg4(const SmCodedPicture& coded, bool isKey) {
+    if (isKey) {
         // Without a size libavcodec would complain on standard error.
-        if (!coded.shortHeader && !mFormat) return skip(SmDecoded::Damaged);
+        if (!coded.shortHeader && !mFormat) return SmDecoded::Damaged;
         // The MPEG-4 decoder refuses short headers, which are H.263.
         const AVCodecID needed = coded.shortHeader ? AV_CODEC_ID_H263 : AV_CODEC_ID_MPEG4;
         if (needed != mContext->codec_id) {
             Drain();
-            if (!OpenDecoder(needed)) return skip(SmDecoded::Unsupported);
+            if (!OpenDecoder(needed)) return SmDecoded::Unsupported;
         }
     }
     // libavcodec forgets the size if the first picture is damaged or not coded, and then complains on standard error.
-    if (mCodec == SmCodec::MPEG4 && !coded.shortHeader && !coded.format && mHeaders.empty() && !UsesFrameThreads() &&
-        mContext->coded_width == 0)
-        return skip(SmDecoded::Damaged);
-    if (bytes.size() > INT_MAX - MaximumKeptHeaders) return skip(SmDecoded::Unsupported);
-    mLosses.BeginPacket(unit.hidden);
-    if (label.key && mLosses.HasHidden() && UsesFrameThreads()) Reopen();
-    if (mCodec == SmCodec::H264 && label.key && !HoldsNothingBack()) AdaptToReordering();
+    const bool hasSize = coded.shortHeader || coded.format || !mHeaders.empty() || mContext->coded_width != 0;
+    return hasSize || UsesFrameThreads() ? SmDecoded::NeedMore : SmDecoded::Damaged;
+}
 
-    const SmDecoded result = Send(coded, unit);
-    // A stream with B pictures holds even its key pictures back.
-    if (onlyKeys) Drain();
-    // libavcodec refuses a key picture of H.265 without its first slice. The picture before it then takes its place.
-    return label.key && mayLackKey && result == SmDecoded::Damaged ? SmDecoded::NeedMore : result;
+// Opens a new decoder if this group needs another one.
+void CmLibavEngine::PrepareGroup() {
+    if (mLosses.HasHidden() && UsesFrameThreads()) Reopen();
+    if (mCodec == SmCodec::H264 && !HoldsNothingBack() && mReordering.Update(mContext->has_b_frames != 0)) Reopen();
 }
 
 void CmLibavEngine::KeepHeaders(Bytes headers) {
@@ -473,11 +490,7 @@ void CmLibavEngine::DropUnitsWithoutFrame() {
 
 void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
     if (mContext->has_b_frames == 0) mTimes.DropBefore(frame->pts);
-    if (frame->pts < mLastShown)
-        mIsReordered = true;
-    else
-        ++mShownInOrder;
-    mLastShown = frame->pts;
+    mReordering.NoteShown(frame->pts);
     const std::optional<SmUnitLabel> label = mTimes.Take(frame->pts);
     const std::optional<SmChroma> chroma = ToChroma(frame->format);
     if (!label || !chroma) return;
