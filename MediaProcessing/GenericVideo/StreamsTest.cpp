@@ -359,6 +359,21 @@ TEST(Streams, AnH265KeyFrameWithoutItsFirstSliceCostsOnlyItself) {
     }
 }
 
+TEST(Streams, ANewConfigurationNeedsNoNewParameterSets) {
+    constexpr std::size_t length = 15, group = 5;
+    for (const std::uint32_t codec : {Codec::H264, Codec::H265, Codec::MPEG4}) {
+        SCOPED_TRACE(codec);
+        const CmClip clip = NmTesting::KeepFirstParameterSets(
+            MakeVideoClip({.codec = codec, .pictures = length, .groupLength = group}));
+        CmRecorder recorder;
+        recorder.Feed(Slice(clip, 0, group));
+        recorder.images.clear();
+        recorder.decoder.SetConfiguration({.lowDelay = true});
+        recorder.DecodeAll(Slice(clip, group, length));
+        ExpectSamePictures(recorder.images, Slice(DecodeAll(clip), group, length));
+    }
+}
+
 // With many threads, the decoder holds several groups at once.
 TEST(Streams, ThreadsCostNoPictureOfShortGroupsWithBPictures) {
     const std::pair<std::uint32_t, std::vector<std::string>> codecs[] = {

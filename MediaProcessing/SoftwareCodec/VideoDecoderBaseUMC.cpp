@@ -44,11 +44,16 @@ void CmVideoDecoderBaseUMC::OpenEngine() {
     const SmVideoDecoderConfiguration& configuration = GetConfiguration();
     const int threads = configuration.numberOfThreads < 0 ? NmPlatform::SmEngineOptions::AutomaticThreads
                                                           : std::max(configuration.numberOfThreads, 1);
+    const std::unique_ptr<NmPlatform::CmVideoEngine> previous = std::move(mEngine);
     mEngine = NmPlatform::CmVideoEngine::Open(
         mCodec, {threads, configuration.lowDelay, ToPictureSelection(configuration.frameSelection),
                  configuration.replacesIncomplete});
     if (!mEngine) NM_THROW(CmUMCError, "the decoder cannot be initialised");
     mReinitialise = false;
+    if (!previous || previous->GetParameterSets().empty()) return;
+    NmPlatform::SmUnit sets{previous->GetParameterSets(), {}};
+    NmPlatform::SmPicture none;
+    mEngine->Decode(&sets, none);
 }
 
 bool CmVideoDecoderBaseUMC::DecodeImage(const std::uint8_t* data, std::uint64_t size, const SmFrameInfo& input,

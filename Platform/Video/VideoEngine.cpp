@@ -88,6 +88,7 @@ public:
     bool OpenDecoder(AVCodecID id);
     SmDecoded Decode(SmUnit* unit, SmPicture& picture) override;
     const std::vector<SmLostUnit>& GetLostUnits() const override { return mLost; }
+    std::span<const std::uint8_t> GetParameterSets() const override { return mParameterSets; }
     void Reset() override;
 
 private:

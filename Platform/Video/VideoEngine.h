@@ -91,6 +91,8 @@ public:
     virtual SmDecoded Decode(SmUnit* unit, SmPicture& picture) = 0;
     // The units that the last Decode found to give no picture, for callers that pair times themselves.
     virtual const std::vector<SmLostUnit>& GetLostUnits() const = 0;
+    // The latest ones. Some cameras send them only once, so another engine for the same stream should get them first.
+    virtual std::span<const std::uint8_t> GetParameterSets() const = 0;
     // Drops all held pictures. Parameter sets are kept.
     virtual void Reset() = 0;
 };
