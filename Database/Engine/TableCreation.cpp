@@ -33,6 +33,13 @@ bool HasFolderInAnyCase(const CmDirectory& directory, const std::string& name) {
     return CmNameSet(folders.begin(), folders.end()).contains(name);
 }
 
+// FAT drops the dots and blanks at the end of a new folder's name, so nobody would find the table after a restart.
+void CheckFolderName(const CmDirectory& directory, const std::string& name) {
+    const std::string kept = name.substr(0, name.find_last_not_of(". ") + 1);
+    if (kept != name && HasFolderInAnyCase(directory, kept) && !HasFolderInAnyCase(directory, name))
+        NM_THROW(CmError, "The disk shortens the name '" + name + "' to '" + kept + "'. Choose another one.");
+}
+
 }  // namespace
 
 CmNameSet CmTableLifeCycle::GetStandardColumnIds(SmColumnSet columns) {
@@ -134,6 +141,7 @@ CmTablePtr CmTableLifeCycle::CreateTableInBank(const SmCreateTable& request) {
     try {
         std::unique_ptr<CmTable> table = mContext.CreateTable(
             bank.CreateTableBank(request.name, request.description, request.group, request.deviceType));
+        CheckFolderName(bank.GetDirectory(), request.name);
         {
             const CmScopedTableOpen open(*table);
             table->CreateTableColumns(GetStandardColumnIds(request.columns));
