@@ -233,15 +233,10 @@ public:
     NmDatabase::SmRepairInfo repairInfo;
 
 private:
-    // Returns the number of deletions. What is being archived must wait until that has ended.
+    // Returns the number of deletions.
     std::size_t RunDeletions() {
         std::unique_lock lock(mLock);
-        std::vector<NmDatabase::SmArchiveTableDeletion> deletions;
-        std::erase_if(mDeletions, [&](const auto& request) {
-            const bool isReady = !mArchivingNames.contains(request.name);
-            if (isReady) deletions.push_back(request);
-            return isReady;
-        });
+        const auto deletions = std::exchange(mDeletions, {});
         lock.unlock();
         for (const auto& request : deletions) {
             mDatabase->DeleteArchiveTable(request);
@@ -284,7 +279,7 @@ private:
 
     mutable std::mutex mLock;
     std::vector<NmDatabase::SmArchiveRequest> mArchivings;
-    std::deque<NmDatabase::SmArchiveTableDeletion> mDeletions;
+    std::vector<NmDatabase::SmArchiveTableDeletion> mDeletions;
     std::unordered_multiset<std::string> mArchivingNames, mDeletionNames;  // Also of the task that is running.
     std::optional<NmDatabase::CmDatabase> mDatabase;
 };

@@ -87,6 +87,29 @@ TEST_F(FullDisks, MakeRoomForAnArchiveBeforeItIsCopied) {
     EXPECT_EQ(CountArchives("b"), 5u);
 }
 
+// The other disk may have stopped answering.
+TEST_F(FullDisks, DoNotWaitForAnArchiveThatIsBeingCopied) {
+    constexpr std::uint64_t limit = 200 * Kilobyte;
+    db.configuration.forceDeleteLimit = limit;
+    Start();
+    for (const int hour : {0, 1}) RecordArchive("Gate", "a", hour * Hour);
+    db.Configure("a", db.LinkTo("b"));
+    db->Public_TriggerArchivingOfBank(db.GetPath("b"));
+    CmSmallDisk disk(db.folder.GetPath(), 1'000'000 * Kilobyte);
+    bool isFull = false;
+    db.RunTasks(CmTestProgress([&] {
+        if (std::exchange(isFull, true)) return true;
+        disk.Fill(limit - 50 * Kilobyte);
+        db->CheckDiskUsage();
+        return true;
+    }));
+    EXPECT_EQ(CountArchives("a"), 0u);
+    EXPECT_EQ(CountArchives("b"), 1u);
+    const auto ids = db.events.TakeIds();
+    EXPECT_THAT(ids, Contains(SmEventId::DeletingTableSucceeded).Times(1));
+    EXPECT_THAT(ids, Not(Contains(SmEventId::ArchivingTableFailed)));
+}
+
 TEST_F(FullDisks, KeepTheNewestHourOfEachCameraHoweverOftenItsRecorderBeginsAnew) {
     db.configuration.forceDeleteLimit = 10'000 * Kilobyte;
     Start();

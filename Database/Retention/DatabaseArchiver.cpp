@@ -82,14 +82,12 @@ std::uint64_t CmDatabaseArchiver::CountQueuedDeletions(const SmBank& bank) const
     return bytes;
 }
 
-// Returns what will be available once the queued deletions are done and the running copies are complete. An archive
-// that is being archived is deleted after that, so a copy that needs room must not wait for it: it may be its own
-// source.
-std::uint64_t CmDatabaseArchiver::PredictSpace(const std::wstring& volume, std::uint64_t available, SmPurpose purpose) {
+// Returns what will be available once the queued deletions are done and the running copies are complete.
+std::uint64_t CmDatabaseArchiver::PredictSpace(const std::wstring& volume, std::uint64_t available) {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
     std::erase_if(mDeletions, [&](const auto& each) { return !mServices.tasks.IsDeleteTaskQueued(each.first); });
     for (const auto& [name, deletion] : mDeletions)
-        if (deletion.volume == volume && (purpose != SmPurpose::MakeRoom || !mServices.tasks.IsArchiveTaskQueued(name)))
+        if (deletion.volume == volume)
             available += deletion.size;
     const auto copies = mCopies.find(volume);
     return available - (copies == mCopies.end() ? 0 : std::min(available, copies->second));
@@ -109,7 +107,7 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
     for (const SmBankDiskSpace& entry : banks) {
         if (!entry.bank->IsWritable()) continue;
         const auto [volume, isNew] = volumes.try_emplace(entry.volumeName, SmVolume{0, *entry.bank, {}});
-        if (isNew) volume->second.available = PredictSpace(entry.volumeName, entry.availableSpace, SmPurpose::Delete);
+        if (isNew) volume->second.available = PredictSpace(entry.volumeName, entry.availableSpace);
         AddBank(volume->second.banksByAge, entry);
     }
 
@@ -156,8 +154,7 @@ void CmDatabaseArchiver::ReturnRoom(const std::wstring& volume, std::uint64_t by
 
 bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes) {
     const std::uint64_t limit = mLimits.forceDeleteLimit, wanted = limit + bytes;
-    const std::uint64_t predicted =
-        PredictSpace(banks.front().volumeName, banks.front().availableSpace, SmPurpose::MakeRoom);
+    const std::uint64_t predicted = PredictSpace(banks.front().volumeName, banks.front().availableSpace);
     if (predicted >= wanted) return true;
     if (limit == 0) return false;
     CmBanksByAge banksByAge;
@@ -291,6 +288,7 @@ public:
         const ImArchiveTaskManager& tasks = mArchiver.mServices.tasks;
         if (mPurpose != SmPurpose::Archive && tasks.IsDeleteTaskQueued(archive.name)) return false;
         if (mPurpose == SmPurpose::MakeRoom && tasks.IsArchiveTaskQueued(archive.name)) return false;
+        if (mPurpose != SmPurpose::Archive && mArchiver.mServices.isBusy(archive.name)) return false;
         if (mArchiver.IsPaused(archive.name)) return false;
         if (!archive.isReopened || archive.period.GetBegin() < mOlderThan) return true;
         if (!source.newestHour) source.newestHour = mArchiver.mServices.getNewestHour(archive.archiveSource);

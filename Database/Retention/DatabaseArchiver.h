@@ -43,6 +43,8 @@ struct SmArchiverServices {
     ImEventSink& events;
     ImArchiveTaskManager& tasks;
     std::function<bool(const std::string& name)> hasTable;
+    // Returns true if somebody is copying, moving or repairing the archive.
+    std::function<bool(const std::string& name)> isBusy;
     // Returns the archives that count as part of the live table; see CmArchiveMap::GetNewestHour.
     std::function<std::vector<std::string>(const std::string& liveName)> getNewestHour;
     // Returns whether there is such a bank, it can be written, and its archive link does not lead back to it.
@@ -96,7 +98,7 @@ private:
     enum class SmPurpose { Archive, Delete, MakeRoom };
 
     void AddBank(CmBanksByAge& banks, const SmBankDiskSpace& entry) const;
-    std::uint64_t PredictSpace(const std::wstring& volume, std::uint64_t available, SmPurpose purpose);
+    std::uint64_t PredictSpace(const std::wstring& volume, std::uint64_t available);
     std::uint64_t CountQueuedDeletions(const SmBank& bank) const;
     bool FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit);
     void DeleteForSpace(const SmBank& bank, const SmArchiveTableInfo& archive, SmSpaceLimit limit);

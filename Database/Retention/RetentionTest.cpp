@@ -18,7 +18,7 @@ using Strings = std::vector<std::string>;
 constexpr std::uint64_t Megabyte = 1 << 20;
 
 // Each archive takes a megabyte. The first letter of the name is its kind: 'l' is locked, 'o' has no live table, 'n'
-// belongs to the newest hour, and 'q' is being archived already.
+// belongs to the newest hour, 'q' waits to be archived, and 'r' is reserved, because somebody copies it.
 struct SmArchive {
     std::string name;
     int beginMinutesAgo, endMinutesAgo;
@@ -108,6 +108,7 @@ protected:
                 mEvents,
                 mFakes,
                 [](const std::string& name) { return name == "live"; },
+                [](const std::string& name) { return name[0] == 'r'; },
                 [](const std::string&) { return Strings{"newest"}; },
                 [](const CmDirectory& bank) { return bank.GetName() == "there"; }};
     }
@@ -174,6 +175,8 @@ INSTANTIATE_TEST_SUITE_P(
             "AnUnpluggedDestinationPassesItsTurn", 19, 0, 0, "/gone", {{"a", 9, 8}, {"x", 7, 6, 1}}, {"x 4207"}, 1},
         SmTickCase{"TheNewestHourOnlyGoesForItsAge", 8, 0, 0, "", {{"newest", 9, 8}, {"a", 8, 7}}, {"a 4207"}},
         SmTickCase{"ANewestHourThatIsTooOldGoes", 20, 60, 1, "", {{"newest", 99, 98}}, {"newest 4209"}},
+        SmTickCase{
+            "WhatIsBeingCopiedIsNotWaitedFor", 9, 0, 0, "/there", {{"r", 9, 8}, {"q", 8, 7}, {"a", 7, 6}}, {"q 4207"}},
         SmTickCase{"RunningWorkKeepsItsTurn", 19, 0, 0, "/there", {{"q", 9, 8}, {"x", 7, 6, 1}}, {}}),
     [](const auto& info) { return std::string(info.param.name); });
 
@@ -198,15 +201,6 @@ TEST_F(CmRetention, CountsWhatIsBeingDeletedAndCopiedAlready) {
     EXPECT_TRUE(archiver.MakeRoom(disk, 3 * Megabyte));
     EXPECT_TRUE(archiver.MakeRoom(disk, 3 * Megabyte));
     EXPECT_EQ(mFakes.queued, (Strings{"a 4207", "b 4207", "c 4207"}));
-}
-
-TEST_F(CmRetention, ACopyDoesNotWaitForTheDeletionOfItsSource) {
-    CmDatabaseArchiver archiver{GetServices(), {CmTimeSpan::FromMinutes(30), 10 * Megabyte, 0}};
-    const std::vector<SmBankDiskSpace> disk{{&*mBanks[0], L"/", 9 * Megabyte}};
-    Add({{"q", 9, 8}});
-    archiver.EnforceLimits(disk);
-    EXPECT_EQ(mFakes.queued, Strings{"q 4207"});
-    EXPECT_FALSE(archiver.MakeRoom(disk, 0)) << "The deletion waits until the copy has ended.";
 }
 
 TEST_F(CmRetention, LeavesTimeToCorrectAClockThatIsAhead) {

@@ -37,6 +37,7 @@ CmArchiveRuns::CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter
       mBanks(banks),
       mArchiver({context.archiveMap, context.repairInfo, context.events, context.taskManager,
                  [&context](const std::string& name) { return context.IsKnownTable(name); },
+                 [&context](const std::string& name) { return context.reservations.IsTableReserved(name); },
                  [&splitter](const std::string& name) { return splitter.GetNewestHour(name); },
                  [&context](const CmDirectory& directory) {
                      const CmScopedCriticalSectionLock lock(context.mainLock);

@@ -41,14 +41,14 @@ bool IsOutdated(const CmTable& table, const SmArchiveTableWork& work) {
 
 void CmTableArchiver::ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request) {
     const CmTablePtr table = mContext.tables.FindTable(request.name);
-    if (table && IsOutdated(*table, request)) return;
+    if (!table || IsOutdated(*table, request)) return;
     bool checkBanksOnFailure = true;
     try {
         mContext.events.PostEvent(DescribeBegin(request));
         progress.OnBegin();
         // Otherwise the next attempt would make another copy of it.
-        if (table) CmTableLifeCycle::CheckDeletable(*table);
-        CmCopyRoom room(mContext, mRetention, request.link.destination, table ? table->GetSize() : 0, progress);
+        CmTableLifeCycle::CheckDeletable(*table);
+        CmCopyRoom room(mContext, mRetention, request.link.destination, table->GetSize(), progress);
         TableReservationsScope scope(mContext.reservations, request.name);
         const SmArchivePreparation preparation = PrepareToArchive(request, checkBanksOnFailure);
         if (!preparation.isEmpty) MoveToBank(preparation, scope, request.link, room);
@@ -65,7 +65,7 @@ void CmTableArchiver::ArchiveTable(ImArchiveProgressCallback& progress, const Sm
 void CmTableArchiver::DeleteArchiveTable(const SmArchiveTableDeletion& request) {
     try {
         TableReservationsScope scope(mContext.reservations);
-        mContext.WaitAndReserve(scope, request.name);
+        if (!scope.TryReserveTable(request.name)) return;
         const CmTablePtr table = mContext.tables.FindExistingTable(request.name);
         if (table->IsLocked() || IsOutdated(*table, request)) return;
         mContext.events.PostEvent(DescribeBegin(request));

@@ -31,7 +31,7 @@ public:
 
     // Makes room on the other disk first. Fails if the table's name is reserved.
     void ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request);
-    // Waits for the table's name. Leaves a table that a sticker locks alone, without an event.
+    // Leaves a table alone, without an event, if a sticker locks it or if its name is reserved.
     void DeleteArchiveTable(const SmArchiveTableDeletion& request);
 
 private:
