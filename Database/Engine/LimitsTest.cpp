@@ -110,6 +110,19 @@ TEST_F(FullDisks, DoNotWaitForAnArchiveThatIsBeingCopied) {
     EXPECT_THAT(ids, Not(Contains(SmEventId::ArchivingTableFailed)));
 }
 
+TEST_F(FullDisks, LoseNothingToAMoveWhileTheStickersAreUnknown) {
+    db.configuration.forceDeleteLimit = 200 * Kilobyte;
+    Start();
+    for (int hour = 0; hour < 5; ++hour) RecordArchive("Old", "a", hour * Hour);
+    RecordArchive("Gate", "b", 5 * Hour);
+    CmSmallDisk disk(db.GetPath("a"), 1'000'000 * Kilobyte);
+    disk.Fill(210 * Kilobyte);
+    db.Start({"a", "b"});
+    db->Public_MoveAllTablesToOtherBank(db.GetPath("b"), db.GetPath("a"));
+    db.RunTasks();
+    EXPECT_EQ(CountArchives("a"), 5u + 1u);
+}
+
 TEST_F(FullDisks, KeepTheNewestHourOfEachCameraHoweverOftenItsRecorderBeginsAnew) {
     db.configuration.forceDeleteLimit = 10'000 * Kilobyte;
     Start();

@@ -42,7 +42,7 @@ CmCopyRoom::CmCopyRoom(CmEngineContext& context, CmDatabaseArchiver& retention, 
         };
         mVolume = disk.volumeName;
         if (reserve(context.configuration.forceDeleteLimit)) break;
-        if (!retention.MakeRoom(banks, bytes)) {
+        if (!context.stickers.AreStickersInitialized() || !retention.MakeRoom(banks, bytes)) {
             // Cameras are refused below this space, so it is not for archives.
             if (reserve(IsRecordedTo(context.tables, banks) ? context.configuration.tableSplit.minimumFreeDisk : 0))
                 break;

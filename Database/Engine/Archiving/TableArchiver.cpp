@@ -68,6 +68,7 @@ void CmTableArchiver::DeleteArchiveTable(const SmArchiveTableDeletion& request) 
         if (!scope.TryReserveTable(request.name)) return;
         const CmTablePtr table = mContext.tables.FindExistingTable(request.name);
         if (table->IsLocked() || IsOutdated(*table, request)) return;
+        if (!mContext.stickers.AreStickersInitialized()) return;
         mContext.events.PostEvent(DescribeBegin(request));
         if (!mLifeCycle.DeleteTableUnlessLocked(request.name)) ThrowLockedMeanwhile(request.name);
     } catch (const CmError& error) {
