@@ -1,8 +1,11 @@
 // What limits delete, and what they leave alone, on full disks and after a clock was wrong.
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <filesystem>
+#include <optional>
 
 #include "Database/Engine/EngineForTests.h"
 #include "Testing/FaultyFiles.h"
@@ -85,6 +88,62 @@ TEST_F(FullDisks, MakeRoomForAnArchiveBeforeItIsCopied) {
     db.RunTasks();
     EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::ArchivingTableFailed));
     EXPECT_EQ(CountArchives("b"), 5u);
+}
+
+// Keeps the space of what is deleted.
+class CmSnapshot : public CmForwardingFiles {
+public:
+    explicit CmSnapshot(std::string folder) : mFolder(std::move(folder)) {}
+    int Remove(int at, const char* name, int flags) override {
+        struct stat file {};
+        if (::fstatat(at, name, &file, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(file.st_mode)) mKept += file.st_size;
+        return mNext.Remove(at, name, flags);
+    }
+    int GetSpace(const char* path, NmFile::SmSpace& space) override {
+        const int result = mNext.GetSpace(path, space);
+        if (std::string_view(path).starts_with(mFolder))
+            space.available -= std::min<std::uint64_t>(space.available, mKept);
+        return result;
+    }
+
+private:
+    const std::string mFolder;
+    std::uint64_t mKept = 0;
+};
+
+TEST_F(FullDisks, LoseOnlyAFewArchivesIfThatFreesNoSpace) {
+    constexpr std::uint64_t limit = 300 * Kilobyte;
+    constexpr std::size_t count = 20;
+    db.configuration.forceDeleteLimit = limit;
+    for (const bool isForCopy : {false, true}) {
+        SCOPED_TRACE(isForCopy ? "for a copy" : "for the limit");
+        Start();
+        for (int hour = 0; hour < int{count}; ++hour) RecordArchive("Old", "a", hour * Hour);
+        RecordArchive("Gate", "b", count * Hour);
+        db.Configure("b", db.LinkTo("a"));
+        CmSmallDisk disk(db.folder.GetPath(), 1'000'000 * Kilobyte);
+        std::optional<CmSnapshot> snapshot(db.folder.GetPath());
+        disk.Fill(isForCopy ? limit + 50 * Kilobyte : limit - Kilobyte);
+        const auto live = [&] {
+            for (int minute = 0; minute < 30; ++minute) {
+                if (minute % 10 == 5) Start();
+                if (isForCopy) db->Public_TriggerArchivingOfBank(db.GetPath("a"));
+                Tick();
+                mClock.Advance(CmTimeSpan::FromMinutes(1));
+            }
+        };
+        live();
+        const std::size_t left = CountArchives("a");
+        EXPECT_GE(left, count - 4);
+        EXPECT_TRUE(db.events.GetProblems().Has(SmEventId::NothingToDelete, db.GetPath("a")));
+        snapshot.reset();
+        live();
+        EXPECT_FALSE(db.events.GetProblems().Has(SmEventId::NothingToDelete, db.GetPath("a")));
+        EXPECT_EQ(CountArchives("a"), left);
+        for (const char* const camera : {"Old", "Gate"})
+            db->Public_DeleteTable(camera, SmSelectTables::Table | SmSelectTables::ArchivesInSameBank |
+                                               SmSelectTables::ArchivesInOtherBanks);
+    }
 }
 
 // The other disk may have stopped answering.

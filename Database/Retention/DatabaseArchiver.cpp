@@ -32,6 +32,12 @@ SmEventId GetBankLimitEvent(bool archive, bool tooOld, bool tooLarge) {
 
 }  // namespace
 
+SmDiskUsage GetUsage(const std::vector<SmBankDiskSpace>& banks) {
+    SmDiskUsage usage{banks.front().availableSpace};
+    for (const SmBankDiskSpace& each : banks) usage.used += each.bank->GetUsedSpace();
+    return usage;
+}
+
 // Why an archive leaves its bank, for the events.
 struct CmDatabaseArchiver::SmReason {
     SmEventId begun;
@@ -82,15 +88,30 @@ std::uint64_t CmDatabaseArchiver::CountQueuedDeletions(const SmBank& bank) const
     return bytes;
 }
 
-// Returns what will be available once the queued deletions are done and the running copies are complete.
-std::uint64_t CmDatabaseArchiver::PredictSpace(const std::wstring& volume, std::uint64_t available) {
+// Predicts what will be available once the queued deletions are done and the running copies are complete.
+CmDatabaseArchiver::SmPrediction CmDatabaseArchiver::PredictSpace(const std::wstring& volume, const SmDiskUsage& disk) {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
+    CmFreedSpace& freed = mFreedSpace[volume];
+    freed.Note(disk);
+    std::uint64_t available = disk.available + freed.GetExpected();
     std::erase_if(mDeletions, [&](const auto& each) { return !mServices.tasks.IsDeleteTaskQueued(each.first); });
     for (const auto& [name, deletion] : mDeletions)
-        if (deletion.volume == volume)
-            available += deletion.size;
-    const auto copies = mCopies.find(volume);
-    return available - (copies == mCopies.end() ? 0 : std::min(available, copies->second));
+        if (deletion.volume == volume) available += deletion.size;
+    return {available - std::min(available, mCopies[volume]), freed.IsInVain(), freed.MayDelete()};
+}
+
+bool CmDatabaseArchiver::MayFreeSpace(const std::vector<SmBankDiskSpace>& banks, const std::string& archive) {
+    const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
+    CmFreedSpace& freed = mFreedSpace[banks.front().volumeName];
+    freed.Note(GetUsage(banks));
+    if (!freed.MayDelete()) mAttempts.erase(archive);
+    return freed.MayDelete();
+}
+
+void CmDatabaseArchiver::NoteFreedSpace(const SmDiskUsage& before, std::uint64_t size,
+                                        const std::vector<SmBankDiskSpace>& banks) {
+    const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
+    mFreedSpace[banks.front().volumeName].NoteDeletion(before, size, GetUsage(banks));
 }
 
 bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks) {
@@ -98,37 +119,36 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
         const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
         std::erase_if(mAttempts, [](const auto& each) { return (each.second.next + LongestPause).IsOver(); });
     }
-    struct SmVolume {
-        std::uint64_t available;
-        const ImStorageBank& firstBank;
-        CmBanksByAge banksByAge;
-    };
-    std::map<std::wstring, SmVolume> volumes;
-    for (const SmBankDiskSpace& entry : banks) {
-        if (!entry.bank->IsWritable()) continue;
-        const auto [volume, isNew] = volumes.try_emplace(entry.volumeName, SmVolume{0, *entry.bank, {}});
-        if (isNew) volume->second.available = PredictSpace(entry.volumeName, entry.availableSpace);
-        AddBank(volume->second.banksByAge, entry);
-    }
+    std::map<std::wstring, std::vector<SmBankDiskSpace>> volumes;
+    for (const SmBankDiskSpace& entry : banks) volumes[entry.volumeName].push_back(entry);
 
-    for (const auto& [name, volume] : volumes) {
-        const bool mustDelete = volume.available < mLimits.forceDeleteLimit;
+    for (auto& [name, entries] : volumes) {
+        const auto [available, isInVain, mayDelete] = PredictSpace(name, GetUsage(entries));
+        std::erase_if(entries, [](const SmBankDiskSpace& entry) { return !entry.bank->IsWritable(); });
+        if (entries.empty()) continue;
+        const ImStorageBank& firstBank = *entries.front().bank;
+        CmBanksByAge banksByAge;
+        for (const SmBankDiskSpace& entry : entries) AddBank(banksByAge, entry);
+        const bool mustDelete = available < mLimits.forceDeleteLimit;
         const std::uint64_t wanted = mustDelete ? mLimits.forceDeleteLimit : mLimits.forceArchiveLimit;
         bool underWay = false;
         // Free space in one bank only. If that is not enough, the next call continues.
-        for (const auto& [age, bank] : volume.banksByAge) {
-            if (volume.available >= wanted || IsStopRequested()) break;
-            underWay =
-                FreeSpace(bank, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, wanted - volume.available);
+        for (const auto& [age, bank] : banksByAge) {
+            if (available >= wanted || (isInVain && !mayDelete) || IsStopRequested()) break;
+            underWay = FreeSpace(bank, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, wanted - available);
             if (underWay) break;
         }
         if (!IsStopRequested()) {
-            const std::string disk = "The disk of the bank '" + volume.firstBank.GetPath() + "' has ";
-            ReportProblem(SmEventId::NothingToDelete, volume.firstBank, mustDelete && !underWay,
-                          disk + "less free space than the delete limit, and no archive that can be deleted!",
-                          disk + "enough free space again, or archives that can be deleted.");
+            const std::string disk = "The disk of the bank '" + firstBank.GetPath() + "' ";
+            ReportProblem(
+                SmEventId::NothingToDelete, firstBank, isInVain || (mustDelete && !underWay),
+                disk + (isInVain ? "gets no free space if archives are deleted, so no more are deleted for it! "
+                                   "A snapshot, a recycle bin or another program holds the space."
+                                 : "has less free space than the delete limit, and no archive that can be "
+                                   "deleted!"),
+                disk + "has enough free space again, or archives that can be deleted.");
         }
-        for (const auto& [age, bank] : volume.banksByAge) {
+        for (const auto& [age, bank] : banksByAge) {
             if (IsStopRequested()) return true;
             CheckDestination(bank);
             EnforceBankLimits(bank);
@@ -154,9 +174,9 @@ void CmDatabaseArchiver::ReturnRoom(const std::wstring& volume, std::uint64_t by
 
 bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes) {
     const std::uint64_t limit = mLimits.forceDeleteLimit, wanted = limit + bytes;
-    const std::uint64_t predicted = PredictSpace(banks.front().volumeName, banks.front().availableSpace);
+    const auto [predicted, isInVain, mayDelete] = PredictSpace(banks.front().volumeName, GetUsage(banks));
     if (predicted >= wanted) return true;
-    if (limit == 0) return false;
+    if (limit == 0 || (isInVain && !mayDelete)) return false;
     CmBanksByAge banksByAge;
     for (const SmBankDiskSpace& each : banks)
         if (each.bank->IsWritable()) AddBank(banksByAge, each);

@@ -22,6 +22,7 @@
 #include "Database/ArchiveMap/DatabaseArchives.h"
 #include "Database/BankManager/BankManager.h"
 #include "Database/Events/EventSink.h"
+#include "Database/Retention/FreedSpace.h"
 #include "Database/Workers/ArchiveTaskManager.h"
 #include "Primitives/Common/Stopwatch.h"
 #include "Primitives/Lock/CriticalSection.h"
@@ -51,6 +52,9 @@ struct SmArchiverServices {
     std::function<bool(const NmFile::CmDirectory& directory)> canArchiveTo;
 };
 
+// The banks are those of one volume.
+SmDiskUsage GetUsage(const std::vector<SmBankDiskSpace>& banks);
+
 class CmDatabaseArchiver {
 public:
     CmDatabaseArchiver(SmArchiverServices services, const SmRetentionLimits& limits)
@@ -67,6 +71,11 @@ public:
     // Has the oldest archives of the volume's banks deleted, so that a copy fits above the delete limit. Returns false,
     // and deletes nothing, if that cannot be reached.
     [[nodiscard]] bool MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes);
+
+    // Whoever deletes an archive for space calls these before and after that. The banks are those of the volume. The
+    // first one returns false if the archive has to stay, because deleting frees no space there.
+    [[nodiscard]] bool MayFreeSpace(const std::vector<SmBankDiskSpace>& banks, const std::string& archive);
+    void NoteFreedSpace(const SmDiskUsage& before, std::uint64_t size, const std::vector<SmBankDiskSpace>& banks);
 
     // Queues the archives that begin more than the age ago. Returns false if one of them was already queued or refused.
     bool ArchiveBank(const ImStorageBank& bank, NmTimeStamp::CmTimeSpan minimumAge);
@@ -98,7 +107,11 @@ private:
     enum class SmPurpose { Archive, Delete, MakeRoom };
 
     void AddBank(CmBanksByAge& banks, const SmBankDiskSpace& entry) const;
-    std::uint64_t PredictSpace(const std::wstring& volume, std::uint64_t available);
+    struct SmPrediction {
+        std::uint64_t available;
+        bool isInVain, mayDelete;  // See CmFreedSpace.
+    };
+    SmPrediction PredictSpace(const std::wstring& volume, const SmDiskUsage& disk);
     std::uint64_t CountQueuedDeletions(const SmBank& bank) const;
     bool FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit);
     void DeleteForSpace(const SmBank& bank, const SmArchiveTableInfo& archive, SmSpaceLimit limit);
@@ -132,6 +145,7 @@ private:
     // The queued ones, by the archive's name.
     std::unordered_map<std::string, SmDeletion> mDeletions NM_GUARDED_BY(mQueueing);
     std::map<std::wstring, std::uint64_t> mCopies NM_GUARDED_BY(mQueueing);  // See ReserveRoom.
+    std::map<std::wstring, CmFreedSpace> mFreedSpace NM_GUARDED_BY(mQueueing);
 };
 
 }  // namespace NmDatabase

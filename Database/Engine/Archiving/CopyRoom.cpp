@@ -7,9 +7,17 @@
 namespace NmDatabase {
 namespace {
 
-constexpr std::uint32_t PauseInMilliseconds = 20;
+constexpr std::uint32_t ShortestPause = 20, LongestPause = 1000;  // milliseconds
 
-// Returns the banks on the disk of the given one, which comes first, with the space that is available there.
+bool IsRecordedTo(const CmTableManager& tables, const std::vector<SmBankDiskSpace>& banks) {
+    return std::ranges::any_of(banks, [&](const SmBankDiskSpace& each) {
+        return std::ranges::any_of(tables.GetTablesInDirectory(each.bank->GetDirectory(), SmArchives::Exclude),
+                                   [](const CmTablePtr& table) { return table->HasWriteCursor(); });
+    });
+}
+
+}  // namespace
+
 std::vector<SmBankDiskSpace> AskDisk(const CmBankManager& manager, const ImStorageBank& bank) {
     std::vector<SmBankDiskSpace> banks = manager.GetBanks();
     const auto own = std::ranges::find(banks, &bank, &SmBankDiskSpace::bank);
@@ -21,20 +29,12 @@ std::vector<SmBankDiskSpace> AskDisk(const CmBankManager& manager, const ImStora
     return banks;
 }
 
-bool IsRecordedTo(const CmTableManager& tables, const std::vector<SmBankDiskSpace>& banks) {
-    return std::ranges::any_of(banks, [&](const SmBankDiskSpace& each) {
-        return std::ranges::any_of(tables.GetTablesInDirectory(each.bank->GetDirectory(), SmArchives::Exclude),
-                                   [](const CmTablePtr& table) { return table->HasWriteCursor(); });
-    });
-}
-
-}  // namespace
-
 CmCopyRoom::CmCopyRoom(CmEngineContext& context, CmDatabaseArchiver& retention, const NmFile::CmDirectory& destination,
                        std::uint64_t bytes, ImArchiveProgressCallback& progress)
     : mRetention(retention), mProgress(progress), mBytes(bytes) {
     const ImStorageBank& bank = context.banks.FindExistingBank(destination);
-    for (;; NmThread::CmThread::Sleep(PauseInMilliseconds)) {
+    // Some file systems free the space of deleted files only after a minute.
+    for (std::uint32_t pause = ShortestPause;; pause = std::min(2 * pause, LongestPause)) {
         const std::vector<SmBankDiskSpace> banks = AskDisk(context.banks, bank);
         const SmBankDiskSpace& disk = banks.front();
         const auto reserve = [&](std::uint64_t spare) {
@@ -50,6 +50,7 @@ CmCopyRoom::CmCopyRoom(CmEngineContext& context, CmDatabaseArchiver& retention, 
                                            "' is full, and not enough can be deleted to make room for the archive.");
         }
         if (!progress.OnProgress(0)) NM_THROW(NmError::CmError, "Archiving cancelled");
+        NmThread::CmThread::Sleep(pause);
     }
     mReserved = bytes;
 }

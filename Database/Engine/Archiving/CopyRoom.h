@@ -8,12 +8,16 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "Database/Engine/EngineContext.h"
 #include "Database/Retention/DatabaseArchiver.h"
 #include "Database/Workers/ImDatabase.h"
 
 namespace NmDatabase {
+
+// Returns the banks on the disk of the given one, which comes first, with the space that is available there.
+std::vector<SmBankDiskSpace> AskDisk(const CmBankManager& manager, const ImStorageBank& bank);
 
 class CmCopyRoom final : public ImArchiveProgressCallback {
 public:

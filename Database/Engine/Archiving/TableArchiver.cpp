@@ -28,6 +28,8 @@ bool CanReadRecords(const CmTable& table) {
            !NmCommon::IsFipsModeEnabled();
 }
 
+bool IsForSpace(const SmArchiveTableWork& work) { return *work.spaceLimitName != '\0'; }
+
 // Returns true if somebody has corrected the bank's limits since the work was queued.
 bool IsOutdated(const CmTable& table, const SmArchiveTableWork& work) {
     return work.bankRevision && *work.bankRevision != CmTableLifeCycle::GetBankOfTable(table).GetSettings().revision;
@@ -52,7 +54,7 @@ void CmTableArchiver::ArchiveTable(ImArchiveProgressCallback& progress, const Sm
         TableReservationsScope scope(mContext.reservations, request.name);
         const SmArchivePreparation preparation = PrepareToArchive(request, checkBanksOnFailure);
         if (!preparation.isEmpty) MoveToBank(preparation, scope, request.link, room);
-        RemoveSource(preparation);
+        FreeSpace(request, *table, [&] { RemoveSource(preparation); });
     } catch (const CmError& error) {
         // `scope` has released the table names by now. Removing an unavailable bank waits for the names of its tables.
         if (checkBanksOnFailure) mBanks.CheckBankAvailability();
@@ -69,12 +71,26 @@ void CmTableArchiver::DeleteArchiveTable(const SmArchiveTableDeletion& request) 
         const CmTablePtr table = mContext.tables.FindExistingTable(request.name);
         if (table->IsLocked() || IsOutdated(*table, request)) return;
         if (!mContext.stickers.AreStickersInitialized()) return;
+        const ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(*table);
+        if (IsForSpace(request) && !mRetention.MayFreeSpace(AskDisk(mContext.banks, bank), request.name)) return;
         mContext.events.PostEvent(DescribeBegin(request));
-        if (!mLifeCycle.DeleteTableUnlessLocked(request.name)) ThrowLockedMeanwhile(request.name);
+        FreeSpace(request, *table, [&] {
+            if (!mLifeCycle.DeleteTableUnlessLocked(request.name)) ThrowLockedMeanwhile(request.name);
+        });
     } catch (const CmError& error) {
         return mContext.events.PostEvent(DescribeFailure(request, error));
     }
     mContext.events.PostEvent(DescribeSuccess(request));
+}
+
+void CmTableArchiver::FreeSpace(const SmArchiveTableWork& work, const CmTable& archive,
+                                const std::function<void()>& remove) {
+    if (!IsForSpace(work)) return remove();
+    const ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(archive);
+    const SmDiskUsage before = GetUsage(AskDisk(mContext.banks, bank));
+    const std::uint64_t size = archive.GetSizeUnlocked();
+    remove();
+    Attempt([&] { mRetention.NoteFreedSpace(before, size, AskDisk(mContext.banks, bank)); });
 }
 
 CmTableArchiver::SmArchivePreparation CmTableArchiver::PrepareToArchive(const SmArchiveRequest& request,

@@ -14,6 +14,7 @@
 // Thread-safe. The caller holds no lock and no reservation. An NmError::CmError becomes the request's failed event.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "Database/Engine/BankOperations.h"
@@ -31,7 +32,8 @@ public:
 
     // Makes room on the other disk first. Fails if the table's name is reserved.
     void ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request);
-    // Leaves a table alone, without an event, if a sticker locks it or if its name is reserved.
+    // Leaves a table alone, without an event, if a sticker locks it, if its name is reserved, or if deleting frees no
+    // space.
     void DeleteArchiveTable(const SmArchiveTableDeletion& request);
 
 private:
@@ -56,6 +58,8 @@ private:
                             ImArchiveProgressCallback& progress);
     void RegisterArchive(const SmArchivePreparation& preparation, const std::string& archiveName, SmCopy copy);
     void RemoveSource(const SmArchivePreparation& preparation);
+    // Removes an archive. If that is done for space, tells retention what the disk has gained.
+    void FreeSpace(const SmArchiveTableWork& work, const CmTable& archive, const std::function<void()>& remove);
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;

@@ -1,0 +1,41 @@
+#include "Database/Retention/FreedSpace.h"
+
+#include <algorithm>
+
+namespace NmDatabase {
+
+void CmFreedSpace::Note(const SmDiskUsage& disk) {
+    if (mCount == 0) return;
+    const std::uint64_t enough = mMissing / 2;  // Other programs use the disk, too.
+    // If they have used up more than that, space that appears later tells. The banks alone change only one of the two:
+    // a recorder that stops gives back what it has preallocated, and a repaired table counts as used again.
+    const bool hasAppeared = disk.available >= mLeastAvailable + enough && disk.GetSum() >= mLeastSum + enough;
+    if (hasAppeared || disk.GetSum() >= mSumInVain + enough) return NoteEffect();
+    mLeastAvailable = std::min(mLeastAvailable, disk.available);
+    mLeastSum = std::min(mLeastSum, disk.GetSum());
+    if (mEndOfPatience.IsOver()) mIsInVain = true;
+}
+
+void CmFreedSpace::NoteDeletion(const SmDiskUsage& before, std::uint64_t size, const SmDiskUsage& after) {
+    mSumInVain = before.GetSum() - std::min(size, before.used);
+    mLeastAvailable = mCount == 0 ? before.available : std::min(mLeastAvailable, before.available);
+    mLeastSum = mCount == 0 ? mSumInVain : std::min(mLeastSum, mSumInVain);
+    mMissing += size;
+    ++mCount;
+    mEndOfPatience = NmThread::CmDeadline::ExactlyAfter(Patience);
+    if (mIsInVain) mPause = mPause * 2;
+    mNextTry = NmThread::CmDeadline::ExactlyAfter(mPause);
+    // A snapshot may hold only older archives than this one.
+    after.GetSum() >= mSumInVain + size / 2 ? NoteEffect() : Note(after);
+}
+
+// Where space appears late, the next deletions need not wait for one another as much.
+void CmFreedSpace::NoteEffect() {
+    mMost = std::max(Few, 2 * mCount);
+    mCount = 0;
+    mMissing = 0;
+    mPause = FirstPause;
+    mIsInVain = false;
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,119 @@
+#include "Database/Retention/FreedSpace.h"
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <optional>
+#include <utility>
+
+#include "Testing/ManualClock.h"
+
+using namespace NmDatabase;
+using NmThread::CmDeadline;
+using NmTimeStamp::CmTimeSpan;
+
+namespace {
+
+constexpr std::uint64_t Archive = 50, Limit = 200, Recorded = 10;  // In each step.
+constexpr CmTimeSpan Step = CmTimeSpan::FromSeconds(10);
+
+// A full disk with cameras, whose oldest archives are deleted.
+class CmFullDisk {
+public:
+    explicit CmFullDisk(std::optional<CmTimeSpan> timeToFree, std::uint64_t takenByOthers = 0)
+        : delay(timeToFree), mTakenByOthers(takenByOthers) {}
+
+    void Live(CmTimeSpan time) {
+        for (const CmDeadline end = CmDeadline::ExactlyAfter(time); !end.IsOver(); mClock.Advance(Step)) {
+            for (; !mDeleted.empty() && mDeleted.front().first.IsOver(); mDeleted.pop_front())
+                disk.available += mDeleted.front().second;
+            freed.Note(disk);
+            while (disk.available + freed.GetExpected() < Limit && freed.MayDelete()) Delete();
+            disk.available -= std::min(disk.available, mTakenByOthers);
+            if (disk.available < Recorded) {
+                ++refused;
+            } else {
+                disk.available -= Recorded;
+                disk.used += Recorded;
+            }
+        }
+    }
+
+    CmFreedSpace freed;
+    SmDiskUsage disk{.available = Limit, .used = 100'000};
+    int deletions = 0, refused = 0;
+    std::optional<CmTimeSpan> delay;  // Until the space of a deleted archive is free. Without a value, that is never.
+
+private:
+    void Delete() {
+        const SmDiskUsage before = disk;
+        ++deletions;
+        disk.used -= Archive;
+        if (delay == CmTimeSpan())
+            disk.available += Archive;
+        else if (delay)
+            mDeleted.emplace_back(CmDeadline::ExactlyAfter(*delay), Archive);
+        freed.NoteDeletion(before, Archive, disk);
+    }
+
+    NmTesting::CmManualClock mClock;
+    const std::uint64_t mTakenByOthers;
+    std::deque<std::pair<CmDeadline, std::uint64_t>> mDeleted;
+};
+
+constexpr CmTimeSpan Hour = CmTimeSpan::FromMinutes(60), Minute = CmTimeSpan::FromMinutes(1);
+
+struct SmDiskCase {
+    const char* name;
+    std::optional<CmTimeSpan> delay;
+    std::uint64_t takenByOthers;
+    int deletions;  // In an hour.
+};
+void PrintTo(const SmDiskCase& c, std::ostream* out) { *out << c.name; }
+class CmWorkingDisk : public testing::TestWithParam<SmDiskCase> {};
+
+TEST_P(CmWorkingDisk, LosesWhatCamerasNeedAndNoMore) {
+    CmFullDisk disk(GetParam().delay, GetParam().takenByOthers);
+    disk.Live(Hour);
+    EXPECT_NEAR(disk.deletions, GetParam().deletions, 3);
+    EXPECT_EQ(disk.refused, 0);
+    EXPECT_FALSE(disk.freed.IsInVain());
+}
+INSTANTIATE_TEST_SUITE_P(, CmWorkingDisk,
+                         testing::Values(SmDiskCase{"FreesAtOnce", CmTimeSpan(), 0, 72},
+                                         SmDiskCase{"FreesAfterAMinute", Minute, 0, 72},
+                                         SmDiskCase{"AnotherProgramFillsItToo", CmTimeSpan(), 30, 4 * 72},
+                                         SmDiskCase{"AnotherProgramFillsItTooAndItFreesLate", Minute, 3, 94}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST(FreedSpace, ADiskThatKeepsWhatIsDeletedLosesAFewArchives) {
+    CmFullDisk disk(std::nullopt);
+    disk.Live(Hour);
+    EXPECT_EQ(disk.deletions, 1) << "after a start";
+    disk.delay = CmTimeSpan();
+    disk.disk.available += Archive;
+    disk.Live(Hour);
+    EXPECT_GT(disk.deletions, 50);
+    disk.delay.reset();
+    disk.deletions = 0;
+    disk.Live(Hour);
+    const int few = disk.deletions;
+    EXPECT_LE(few, 4);
+    EXPECT_TRUE(disk.freed.IsInVain());
+    // Recorders that try again open and close their files.
+    for (int i = 0; i < 100; ++i) {
+        for (const int change : {-100, 100}) {
+            disk.disk.available += change;
+            disk.disk.used -= change;
+            disk.Live(Minute);
+        }
+    }
+    EXPECT_LE(disk.deletions, few + 2) << "one after an hour, and one after two more";
+    // The snapshot is removed.
+    disk.disk.available += disk.deletions * Archive;
+    disk.freed.Note(disk.disk);
+    EXPECT_TRUE(disk.freed.MayDelete());
+    EXPECT_FALSE(disk.freed.IsInVain());
+}
+
+}  // namespace
