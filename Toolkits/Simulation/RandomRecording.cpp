@@ -187,7 +187,13 @@ void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
     if (packet.keyFrame && mHasSetsOnce) return;
     diary << ", damaged at " << hit;
     const auto payload = packet.bytes.begin() + static_cast<std::ptrdiff_t>(packet.headerLength);
-    if (Draw(2) == 0)
+    const bool canShowParts = mCodec == SmVideoCodec::H264 || mCodec == SmVideoCodec::H265,
+               lacksEnd = canShowParts && packet.keyFrame && Draw(2) == 0;
+    const std::size_t partlyThere = canShowParts && (lacksEnd || !packet.keyFrame) ? hit : clip.size();
+    if (lacksEnd)
+        packet = MakeVideoPacket(mCodec, {payload, packet.bytes.end() - (packet.bytes.end() - payload) / Pick({5, 30})},
+                                 packet.time, packet.time);
+    else if (Draw(2) == 0)
         std::fill(payload, packet.bytes.end(), 0x55);
     else
         std::fill(payload + (packet.bytes.end() - payload) / 2, packet.bytes.end(), 0);
@@ -200,6 +206,8 @@ void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
     while (end < clip.size() && !clip[end].keyFrame) ++end;
     for (std::size_t i = first + hit - held; i < first + end; ++i)
         table.pictures[i].isDamaged = camera.pictures[i].isDamaged = true;
+    for (std::size_t i = first + partlyThere; i < first + end; ++i)
+        table.pictures[i].isPartlyThere = camera.pictures[i].isPartlyThere = true;
 }
 
 void CmRandomRecording::Store(const CmClip& video, const CmClip& sound) {

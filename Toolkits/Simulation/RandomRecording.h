@@ -20,6 +20,7 @@ struct SmPicture {
     bool isKeyFrame = true;
     bool isDamaged = false;  // It may be missing, or show anything but what a mask hides and `earlierScene`.
     const SmScene* earlierScene = nullptr;
+    bool isPartlyThere = false;  // The beginning of its group's key frame is there, so it is not wholly black.
 };
 using CmPictures = std::vector<SmPicture>;
 

@@ -53,6 +53,11 @@ void Cover(CmCells& cells, SmHalf mask) {
         if (mask == (IsTop(i) ? SmHalf::Top : SmHalf::Bottom)) cells[i] = Black;
 }
 
+void CoverRightQuarter(CmCells& cells) {
+    for (std::size_t i = 0; i < cells.size(); ++i)
+        if (i % Columns >= Columns * 3 / 4) cells[i] = Black;
+}
+
 CmCells Look(const std::function<double(double x, double y)>& sample) {
     CmCells cells;
     for (std::size_t i = 0; i < cells.size(); ++i)

@@ -33,6 +33,7 @@ void Film(const SmScene& scene, SmVideoClipOptions& options, int skipped = 0);
 // Returns what a picture of the scene shows.
 CmCells Imagine(const SmScene& scene, int number);
 void Cover(CmCells& cells, SmHalf mask);
+void CoverRightQuarter(CmCells& cells);
 
 // Reads a picture. `sample` returns the luma at a point, which is given in fractions of the sides.
 CmCells Look(const std::function<double(double x, double y)>& sample);

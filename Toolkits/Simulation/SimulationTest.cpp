@@ -74,6 +74,8 @@ void AddPicture(CmPictures& pictures, const ImData& item) {
     if (image != nullptr && image->GetWidth() != 0) pictures.push_back({item.GetBeginTimeStamp(), Look(*image)});
 }
 
+bool IsBlack(int luma) { return luma < 30; }
+
 void ExpectPictures(const CmPictures& actual, const SmSource& source, const CmPictures& expected) {
     for (const SmPicture& each : actual)
         EXPECT_FALSE(source.hidesSecrets && ShowsSecret(each.cells))
@@ -83,6 +85,9 @@ void ExpectPictures(const CmPictures& actual, const SmSource& source, const CmPi
         const bool isHere = next != actual.end() && next->time == each.time;
         const bool isOlder = isHere && each.earlierScene != nullptr && ShowsScene(next->cells, *each.earlierScene);
         EXPECT_FALSE(isOlder) << "an older scene at " << each.time - ClipBeginTime;
+        const bool isVisible = each.isPartlyThere && !IsBlack(each.cells.front());
+        EXPECT_FALSE(isHere && isVisible && std::ranges::all_of(next->cells, IsBlack))
+            << "black at " << each.time - ClipBeginTime;
         // If the clock was set back, a damaged picture is missing where a later one of the same time has arrived.
         const auto isNext = [&](const SmPicture& later) {
             return !later.isDamaged && later.time == each.time && IsSame(next->cells, later.cells);
@@ -172,10 +177,20 @@ void PlayAtRandom(CmTestPlayer& player, CmRandomRecording& drawn, const SmSource
     }
 }
 
-void Play(CmRandomRecording& drawn, const SmSource& source) {
+std::string DrawDecoder(CmRandomRecording& drawn, const std::string& stage = "video_decoder") {
+    return stage + drawn.Pick({"", " number_of_threads='4'", " number_of_threads='8'"});
+}
+
+void Play(CmRandomRecording& drawn, SmSource source) {
+    // A second mask hides the quarter at the right.
+    const bool hasOtherMask = drawn.Draw(3) == 0;
+    if (hasOtherMask)
+        for (SmPicture& each : source.pictures) CoverRightQuarter(each.cells);
     for (const std::string stage :
          {"video_decoder", "conditional_video_decoder pass_format='mpeg2'", "key_frames_only_video_decoder"}) {
-        const std::string chain = WrapPictures(drawn, Wrap(stage, WrapCodedVideo(drawn, source.description)));
+        std::string chain = Wrap(DrawDecoder(drawn, stage), WrapCodedVideo(drawn, source.description));
+        if (hasOtherMask) chain = Wrap("apply_privacy_mask mask='4x1;0001'", chain);
+        chain = WrapPictures(drawn, chain);
         SCOPED_TRACE(chain);
         CmTestPlayer player(chain);
         CmPictures expected = source.pictures;
@@ -256,11 +271,37 @@ private:
 void WatchLive(CmRandomRecording& drawn) {
     std::string source = drawn.camera.description;
     for (int forks = drawn.Draw(3); forks > 0; --forks) source = Fork(WrapCodedVideo(drawn, source), LongQueue);
-    const std::string chain = WrapPictures(drawn, Wrap("video_decoder", source));
+    const std::string chain = WrapPictures(drawn, Wrap(DrawDecoder(drawn), source));
     SCOPED_TRACE(chain);
     const auto live = Start(chain);
     drawn.SendLive();
     Watch(drawn, *live);
+}
+
+// Somebody searches or connects where a key frame lacks its end.
+void StartInDamagedGroup(CmRandomRecording& drawn) {
+    const CmPictures& pictures = drawn.camera.pictures;
+    const auto first = std::ranges::find_if(pictures, &SmPicture::isPartlyThere);
+    if (first == pictures.end() || drawn.isClockSetBack) return;
+    const std::string decoder = DrawDecoder(drawn);
+    SCOPED_TRACE(decoder);
+    const auto end = std::find_if_not(first, pictures.end(), [](const SmPicture& each) { return each.isPartlyThere; });
+    for (const SmSource* const source : {&drawn.table, &drawn.camera}) {
+        const std::ptrdiff_t number = first - pictures.begin() + drawn.Draw(static_cast<int>(end - first));
+        const SmPicture& expected = source->pictures[static_cast<std::size_t>(number)];
+        CmTestPlayer player(Wrap(decoder, source->description));
+        player->MoveTo(expected.time, MoveToMode::TimeOrBefore);
+        CmPictures shown;
+        Visit(player, [&](const ImData& item) { AddPicture(shown, item); });
+        if (!shown.empty() && shown[0].time == expected.time) ExpectPictures(shown, *source, {expected});
+    }
+    const auto live = Start(Wrap(decoder, drawn.camera.description));
+    drawn.script.PushLive({std::ranges::find(drawn.live, first->time, &SmClipPacket::time), drawn.live.end()});
+    drawn.script.PushLive(drawn.MakeNextGroup());
+    CmPictures shown;
+    ReadUntil(*live, drawn.end, shown);
+    shown.pop_back();
+    ExpectPictures(shown, drawn.camera, {first, pictures.end()});
 }
 
 // The source fails, and the viewer connects again when it is told.
@@ -307,7 +348,6 @@ void WatchWithLosses(CmRandomRecording& drawn) {
 const std::string ImposedMask = "set_property name='Privacy_Mask' value='1x2;1;0' value_update_key='mask'";
 constexpr char NewMask[] = "1x2;0;1";
 
-bool IsBlack(int luma) { return luma < 30; }
 bool HasOldMask(const CmCells& cells) { return std::all_of(cells.begin(), cells.begin() + cells.size() / 2, IsBlack); }
 bool HasNewMask(const CmCells& cells) { return std::all_of(cells.begin() + cells.size() / 2, cells.end(), IsBlack); }
 
@@ -742,6 +782,7 @@ constexpr struct {
 } Roads[] = {{"playback of the table", PlayTable},
              {"playback of the camera", PlayCamera},
              {"live video", WatchLive},
+             {"start in a damaged group", StartInDamagedGroup},
              {"live video with losses", WatchWithLosses},
              {"new mask", UpdateMask},
              {"new mask of a player", UpdateMaskOfPlayer},
@@ -778,7 +819,7 @@ void Simulate(std::uint64_t seed) {
 class Recording : public testing::TestWithParam<std::uint64_t> {};
 
 TEST_P(Recording, ArrivesWhole) { Simulate(GetParam()); }
-INSTANTIATE_TEST_SUITE_P(Of, Recording, testing::Values(7, 9, 25, 36));
+INSTANTIATE_TEST_SUITE_P(Of, Recording, testing::Values(3, 4, 5, 7, 9, 10, 11, 23));
 
 TEST(NewSimulations, ArriveWhole) { RunNewSeeds(Simulate); }
 
