@@ -14,13 +14,13 @@ constexpr std::int64_t TimeOf(std::int64_t picture) { return ClipBeginTime + Pic
 
 // Gives the packets rising times, as a recording has them.
 inline CmClip StampInCodingOrder(const CmClip& clip, std::uint32_t codec = NmMediaProcessing::SmVideoCodec::H264,
-                                 std::int64_t time = ClipBeginTime) {
+                                 std::int64_t time = ClipBeginTime, std::int64_t interval = PictureInterval) {
     CmClip stamped;
     std::int64_t keyFrameTime = 0;
     for (const SmClipPacket& packet : clip) {
         if (packet.keyFrame) keyFrameTime = time;
         stamped.push_back(MakeVideoPacket(codec, packet.GetPayload(), time, keyFrameTime));
-        time += PictureInterval;
+        time += interval;
     }
     return stamped;
 }

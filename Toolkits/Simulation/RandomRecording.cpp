@@ -54,12 +54,16 @@ CmRandomRecording::CmRandomRecording(std::uint64_t seed)
     mNextTime = end;
     camera.description = script.GetDescription();
     camera.hidesSecrets = mSecret != SmHalf::None;
-    table.description = mServer.DescribeSource("<name>gate</name>");
-    if (mTableMask == SmHalf::None) return;
-    table.description =
-        "<toolkit type='source'><provider>zkr</provider><config><set_property name='Privacy_Mask' value='" +
-        std::string(DescribeMask(mTableMask)) + "'>" + table.description + "</set_property></config></toolkit>";
-    diary << "; the table is masked at the " << (mTableMask == SmHalf::Top ? "top" : "bottom");
+    table.description = DescribeTable("<name>gate</name>");
+    if (mTableMask != SmHalf::None)
+        diary << "; the table is masked at the " << (mTableMask == SmHalf::Top ? "top" : "bottom");
+}
+
+std::string CmRandomRecording::DescribeTable(const std::string& names) const {
+    const std::string source = mServer.DescribeSource(names);
+    if (mTableMask == SmHalf::None) return source;
+    return "<toolkit type='source'><provider>zkr</provider><config><set_property name='Privacy_Mask' value='" +
+           std::string(DescribeMask(mTableMask)) + "'>" + source + "</set_property></config></toolkit>";
 }
 
 void CmRandomRecording::SetCamera() {
@@ -83,6 +87,21 @@ CmClip CmRandomRecording::MakeNextGroup() {
     return StampInCodingOrder(mNextGroup, mCodec, std::exchange(mNextTime, mNextTime + 1000));
 }
 
+SmSource CmRandomRecording::RecordAlarm() {
+    const SmScene scene{.id = static_cast<int>(mScenes.size())};
+    const int count = 10 + Draw(60);
+    const std::int64_t begin =
+        table.pictures[static_cast<std::size_t>(Draw(static_cast<int>(table.pictures.size())))].time + Pick({0, 13});
+    SmSource alarm{DescribeTable("<name>alarm</name><name>gate</name>"), {}, false};
+    const CmClip clip = StampInCodingOrder(FilmScene(scene, count), mCodec, begin, mInterval);
+    for (int i = 0; i < count; ++i) {
+        alarm.pictures.push_back({clip[static_cast<std::size_t>(i)].time, Imagine(scene, i)});
+        Cover(alarm.pictures.back().cells, mTableMask);
+    }
+    Store("alarm", clip, mHasSound ? MakeSound(begin + 3, count * mInterval) : CmClip());
+    return alarm;
+}
+
 void CmRandomRecording::Record(std::int64_t begin, int count, int soundAlone) {
     // A mask can only move at a key frame.
     const int change =
@@ -94,16 +113,10 @@ void CmRandomRecording::Record(std::int64_t begin, int count, int soundAlone) {
     if (mSecret != SmHalf::None)
         diary << ", masked at the " << (mSecret == SmHalf::Top ? "top" : "bottom") << " up to picture " << change;
 
-    CmClip clip = FilmScene(scene, count);
+    CmClip clip = StampInCodingOrder(FilmScene(scene, count), mCodec, begin, mInterval);
     const std::size_t first = table.pictures.size();
-    std::int64_t keyTime = 0;
     for (int i = 0; i < count; ++i) {
-        SmClipPacket& packet = clip.at(static_cast<std::size_t>(i));
-        const std::int64_t time = begin + i * mInterval;
-        const bool isKeyFrame = packet.keyFrame;
-        if (isKeyFrame) keyTime = time;
-        packet = MakeVideoPacket(mCodec, packet.GetPayload(), time, keyTime);
-
+        const auto& [bytes, headerLength, time, isKeyFrame] = clip.at(static_cast<std::size_t>(i));
         SmPicture picture{time, Imagine(scene, i), isKeyFrame, false, earlier};
         table.pictures.push_back(picture);
         Cover(table.pictures.back().cells, mTableMask);
@@ -116,7 +129,7 @@ void CmRandomRecording::Record(std::int64_t begin, int count, int soundAlone) {
     if (hasDamage) Damage(clip, first);
     const CmClip sound = mHasSound ? MakeSound(begin + 3, count * mInterval + soundAlone) : CmClip();
     soundPackets += sound.size();
-    Store(clip, sound);
+    Store("gate", clip, sound);
     const CmClip all = Merge(clip, sound);
     live.insert(live.end(), all.begin(), all.end());
     if (isClockSetBack) return;
@@ -127,7 +140,8 @@ void CmRandomRecording::Record(std::int64_t begin, int count, int soundAlone) {
 }
 
 CmClip CmRandomRecording::FilmScene(const SmScene& scene, int count) {
-    const int scale = Pick({1, 1, 2});
+    // Of smaller damaged pictures, H.265 would have nothing to show.
+    const int scale = hasDamage ? 4 : Pick({1, 1, 2});
     // Somebody who connects to a running camera may get an open group first.
     const int skipped = mHasOpenGroups ? mGroupLength : 0;
     SmVideoClipOptions options{.codec = mCodec,
@@ -210,8 +224,8 @@ void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
         table.pictures[i].isPartlyThere = camera.pictures[i].isPartlyThere = true;
 }
 
-void CmRandomRecording::Store(const CmClip& video, const CmClip& sound) {
-    CmTestRecording recording(mServer, "gate");
+void CmRandomRecording::Store(const std::string& name, const CmClip& video, const CmClip& sound) {
+    CmTestRecording recording(mServer, name);
     CmClip record;
     const auto flush = [&] {
         if (!record.empty()) recording.Add(std::exchange(record, {}), mRecordLength);

@@ -42,6 +42,9 @@ public:
     }
     // Lets the camera send everything once more, and the beginning of another recording.
     void SendLive();
+    // Also records a motion alarm of the camera in a table of its own. The source plays both tables as one, and its
+    // pictures are those of the alarm.
+    SmSource RecordAlarm();
     // Decoders hold the last pictures back until others follow.
     CmClip MakeNextGroup();
 
@@ -63,7 +66,9 @@ private:
     CmClip MakeSound(std::int64_t begin, std::int64_t length);
     void AddUnusedSets(CmClip& clip);
     void Damage(CmClip& clip, std::size_t first);
-    void Store(const CmClip& video, const CmClip& sound);
+    void Store(const std::string& name, const CmClip& video, const CmClip& sound);
+    // `names` are the <name> elements.
+    std::string DescribeTable(const std::string& names) const;
 
     std::mt19937 mRandom;
     const CmTestServer mServer;

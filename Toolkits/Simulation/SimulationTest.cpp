@@ -209,6 +209,39 @@ const SmSource& PickSource(CmRandomRecording& drawn) {
     return drawn.isClockSetBack || drawn.Draw(2) == 0 ? drawn.table : drawn.camera;
 }
 
+// A second table holds what was recorded around an alarm, and both are played as one. Each picture is that of one of
+// them, and where the tables change, no more than one is left out.
+void PlayWithAlarm(CmRandomRecording& drawn) {
+    if (drawn.hasDamage || drawn.isClockSetBack) return;
+    const SmSource alarm = drawn.RecordAlarm();
+    const std::string chain = Wrap(DrawDecoder(drawn), alarm.description);
+    SCOPED_TRACE(chain);
+    const auto find = [](const SmSource& source, std::int64_t time) {
+        return std::ranges::lower_bound(source.pictures, time, {}, &SmPicture::time);
+    };
+    const auto isOf = [&](const SmSource& source, const SmPicture& picture) {
+        const auto found = find(source, picture.time), end = source.pictures.end();
+        // If the tables change before a B picture, the picture that was sent before it takes its place.
+        const auto last = found + std::min<std::ptrdiff_t>(end - found, 3);
+        return found != end && found->time == picture.time &&
+               std::any_of(found, last, [&](const SmPicture& each) { return IsSame(each.cells, picture.cells); });
+    };
+    CmTestPlayer player(chain);
+    CmPictures shown;
+    for (auto status = player->MoveFirst(); status == StatusSuccess; status = player->MoveNext())
+        Visit(player, [&](const ImData& item) { AddPicture(shown, item); });
+    const CmPictures& always = drawn.table.pictures;
+    auto next = always.begin();
+    for (const SmPicture& each : shown) {
+        ASSERT_TRUE(isOf(drawn.table, each) || isOf(alarm, each))
+            << "a wrong picture at " << each.time - ClipBeginTime << NmTesting::Describe(each.cells);
+        const auto here = find(drawn.table, each.time);
+        ASSERT_LE(here - next, 1) << "pictures are missing before " << each.time - ClipBeginTime;
+        next = here != always.end() && here->time == each.time ? here + 1 : here;
+    }
+    EXPECT_LE(always.end() - next, 1) << "pictures are missing at the end";
+}
+
 // Reads one item, and adds it if it is a picture. A damaged one may throw.
 bool TryRead(ImLiveSourceToolkit& live, CmPictures& pictures, std::int64_t timeout = 0) {
     ImData* item = nullptr;
@@ -781,6 +814,7 @@ constexpr struct {
     void (*walk)(CmRandomRecording&);
 } Roads[] = {{"playback of the table", PlayTable},
              {"playback of the camera", PlayCamera},
+             {"playback with an alarm", PlayWithAlarm},
              {"live video", WatchLive},
              {"start in a damaged group", StartInDamagedGroup},
              {"live video with losses", WatchWithLosses},
