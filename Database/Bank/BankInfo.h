@@ -20,6 +20,8 @@ struct SmBankInfo {
     SmBankValue value = SmBankValue::GiveUp;
     bool openInBackground = false;
     bool readOnly = false;
+    // Whether a read-only bank is brought up to date whenever a client opens a table.
+    bool isFollowed = true;
     // The server's document names the bank, but neither its id nor its password. The engine finds out both.
     bool fromDocument = false;
 };

@@ -171,6 +171,48 @@ TEST_F(CmClientTest, ASplitAfterTheFirstPictureLeavesItsSequenceWhole) {
     EXPECT_EQ(Read({"Gate"}, SmArchives::Include, CommitSequenceColumnName), "1000-1080");
 }
 
+TEST_F(CmClientTest, ASecondServerFollowsTheTablesOfABankThatItReads) {
+    CmServer other;
+    other.StartWithDefaults(SmMaintenance::Without);
+    CmClientConnection reader(other);
+    const auto read = [&] {
+        const auto cursor = reader.OpenTableReadCursor({"Gate"}, SmArchives::Include);
+        return Describe(Walk(*cursor, cursor->GetColumnId(MediaColumnName), After));
+    };
+    Record("Gate", {{Group(1000, 1080)}});
+    reader.AddBank({.path = bank, .alternateId = {}, .password = {}, .readOnly = true});
+    const auto open = reader.OpenTableReadCursor({"Gate"}, SmArchives::Include);
+    const CmColumnId media = open->GetColumnId(MediaColumnName);
+    ASSERT_TRUE(open->MoveFirst(media));
+
+    CmClientTableWriteCursor* const writer = Create("Gate")->OpenTableWriteCursor(SmWriteMode::Recording);
+    const struct {
+        const char* name;
+        std::function<void()> change;
+    } cases[] = {
+        {"Grown", [] {}},
+        {"Split", [&] { connection->CreateLocalArchive("Gate", ""); }},
+        {"SplitTwice",
+         [&] {
+             connection->CreateLocalArchive("Gate", "");
+             Write(*writer, {9000});
+             connection->CreateLocalArchive("Gate", "");
+         }},
+        {"ArchivesDeleted", [&] { connection->DeleteTable("Gate", SmSelectTables::ArchivesInSameBank); }},
+    };
+    std::int64_t time = 2000;
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        each.change();
+        Write(*writer, Group(time, time + 80));
+        EXPECT_EQ(read(), Read({"Gate"}));
+        time += 10'000;
+    }
+    // A cursor goes on in the table that has the name now.
+    ASSERT_TRUE(open->MoveLast(media));
+    EXPECT_EQ(open->GetTimeSlice(media).GetEnd(), CmTimeStamp(time - 10'000 + 80));
+}
+
 TEST_F(CmClientTest, AnyTwoTablesWithArchivesReadAsOne) {
     const auto open = [&](const std::list<std::string>& names) {
         return connection->OpenTableReadCursor(names, SmArchives::Include);

@@ -120,6 +120,7 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
     ImStorageBank& bank = *opened;
     TableDatabaseScope catalogue(mContext.catalogue);
     const std::string previousSyncKey = bank.ReadStorageSyncKey();
+    if (!bank.IsWritable() && info.isFollowed) NoteListing(bank);
     std::optional<SmRecoveredBank> tables = LoadTables(bank, info, catalogue, opening->GetRepairInfo());
     if (!tables) return false;
     // The cameras of an expected bank may have been recorded elsewhere while it was away.

@@ -120,6 +120,7 @@ bool CmBankOperations::IsOpeningBanks() {
 }
 
 void CmBankOperations::Finish() {
+    mFollowers.WaitForAll();
     mQuestions.WaitForAll();
     mOpenings.WaitForAll();
     mRecoveries.WaitForAll();

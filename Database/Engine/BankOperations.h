@@ -56,6 +56,12 @@ public:
     // Returns true if the opening of a bank does not end within a second.
     bool IsOpeningBanks();
 
+    // --- In BankFollowing.cpp ---
+
+    // Another server may record into the banks that this one only reads. This brings their tables up to date before a
+    // client opens the one that is named. It doesn't wait for disks that don't answer.
+    void FollowBanks(const std::string& table);
+
     // --- In BankRemoval.cpp ---
 
     // Throws, and leaves the bank as it is, if the files are to be deleted while stickers lock any of them or have not
@@ -117,6 +123,18 @@ private:
     SmDisk AddConfiguredBank(const SmBankInfo& info, std::chrono::milliseconds patience);
     void PostBankAvailableAgain(const SmBankInfo& info);
 
+    // --- BankFollowing.cpp ---
+    bool IsFollowed(const ImStorageBank& bank);
+    // Call this before the bank's folder is listed. From then on, the bank is followed.
+    void NoteListing(const ImStorageBank& bank);
+    void FollowBank(ImStorageBank& bank, const std::string& table);
+    void ListIfChanged(ImStorageBank& bank, const std::string& table);
+    bool UpdateTables(ImStorageBank& bank);
+    bool HasChanged(const ImStorageBank& bank, const std::string& table) const;
+    std::unique_ptr<CmTable> OpenAnew(ImStorageBank& bank, const CmTable& table);
+    void ReplaceLiveTable(ImStorageBank& bank, const CmTablePtr& old, std::unique_ptr<CmTable> table);
+    void Retire(CmTableList tables);
+
     // --- BankRemoval.cpp ---
     void RemoveBankInternal(const CmDirectory& directory, SmBankState next, SmBankFiles files);
     void CheckNothingIsLocked(const ImStorageBank& bank) const;
@@ -136,9 +154,19 @@ private:
     CmTableRepair& mRepair;
     std::atomic<bool> mFileHandlesScarce{false};
     NmThread::CmCriticalSection mCheckLock;  // Comes before all other locks.
+    // The last listing of a bank that is only read.
+    struct SmListing {
+        std::int64_t changed = 0;  // When the folder had changed by then, in milliseconds since 1970.
+        std::int64_t time = 0;
+        NmThread::CmDeadline next = NmThread::CmDeadline::ExactlyAfter({});
+    };
+    NmThread::CmCriticalSection mListingsLock;
+    std::map<const ImStorageBank*, SmListing> mListings NM_GUARDED_BY(mListingsLock);
+    // Tables that somebody may still read as they were, by their names.
+    std::multimap<std::string, std::weak_ptr<CmTable>> mRenewedTables NM_GUARDED_BY(mListingsLock);
     // Questions that a disk answers at once, the opening and removing of banks, and RecoverTables.
     CmBankThreads mQuestions{"Disk check", mContext.events}, mOpenings{"Opening banks", mContext.events},
-        mRecoveries{"Recovering tables", mContext.events};
+        mRecoveries{"Recovering tables", mContext.events}, mFollowers{"Following a bank", mContext.events};
 };
 
 }  // namespace NmDatabase

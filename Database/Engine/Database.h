@@ -157,9 +157,15 @@ public:
     // in that bank.
     CmTablePtr Public_CreateTable(const SmCreateTable& request);
     CmTablePtr Public_CreateTableExclusively(const SmCreateTable& request);
-    CmTablePtr Public_OpenTable(const std::string& name) { return mContext.tables.OpenTable(name); }
+    CmTablePtr Public_OpenTable(const std::string& name) {
+        mBanks.FollowBanks(name);
+        return mContext.tables.OpenTable(name);
+    }
     // A missing table is played as an empty one.
-    CmTablePtr Public_OpenTableToPlay(const std::string& name) { return mMissingTables.OpenTableToPlay(name); }
+    CmTablePtr Public_OpenTableToPlay(const std::string& name) {
+        mBanks.FollowBanks(name);
+        return mMissingTables.OpenTableToPlay(name);
+    }
     void Public_CloseTable(const CmTablePtr& table, bool endsBuffering = true) {
         if (endsBuffering) Attempt([&] { table->EndBufferingWithoutWriter(); });
         mContext.tables.CloseTable(table);

@@ -1,7 +1,9 @@
 // Everything that one client has open. The lock of its session guards it.
 #pragma once
 
+#include <list>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -17,6 +19,9 @@ struct SmOpenCursor {
     std::shared_ptr<CmTable> table{};
     NmInterface::ImTableReadCursor* reader = nullptr;
     CmTableWriteCursor* writer = nullptr;
+    // These two are for read cursors that include the archives.
+    std::optional<SmRecordedSpan> recorded{};
+    std::list<std::string> columns{};  // Indexed by id.
     // The rest is for write cursors.
     SmWriteCheckState writeState{};
     CmNameMap<CmColumnId> columnIds{};

@@ -162,6 +162,11 @@ private:
 
     // Opens the table again if it was moved, or if its disk was away, since the client opened it.
     CmTable& FindTableToRecord(SmCall& call);
+    // Lets the cursor go on in the table that has the name now, if the session's one was taken out of use.
+    void FollowTable(SmOpenCursor& cursor, std::shared_ptr<CmTable>& open);
+    // These look up the call's cursor, and note its table in the call if they succeed.
+    NmInterface::ImTableReadCursor& FindTableReadCursor(SmCall& call);
+    NmInterface::ImTableReadCursor& FindTableReadCursorForQuery(SmCall& call);
     void CloseCursorEntry(const SmOpenCursor& cursor);
 
     const SmSessionServices mServices;

@@ -29,21 +29,6 @@ SmOpenCursor& FindCursor(SmCall& call) {
     return cursor;
 }
 
-NmInterface::ImTableReadCursor& FindTableReadCursor(SmCall& call) {
-    const SmOpenCursor& cursor = call.open->cursors.Find(call.id);
-    if (cursor.reader == nullptr)
-        NM_THROW(CmIntegrityError, "Request error: cursor is neither a read cursor or a table read cursor!",
-                 CmIntegrityErrorCode::InvalidState);
-    call.table = cursor.table.get();
-    return *cursor.reader;
-}
-
-// Like FindTableReadCursor, but also notes the table of a write cursor, which it then refuses.
-NmInterface::ImTableReadCursor& FindTableReadCursorForQuery(SmCall& call) {
-    FindCursor(call);
-    return FindTableReadCursor(call);
-}
-
 SmOpenCursor& FindTableWriteCursor(SmCall& call, const char* refusal) {
     SmOpenCursor& cursor = call.open->cursors.Find(call.id);
     if (cursor.writer == nullptr) NM_THROW(CmIntegrityError, refusal, CmIntegrityErrorCode::InvalidState);
@@ -73,6 +58,8 @@ CmCursorId CmServerClient::OpenCursor(SmCursorKind kind, CmTableId table, const 
             case SmCursorKind::ArchiveRead:
                 call.event = &OpenArchiveCursorFailure;
                 cursor.reader = mDatabase.Public_OpenArchiveTableReadCursor(FindTable(call), recorded);
+                cursor.recorded = recorded;
+                cursor.columns = FindTable(call).GetColumnNames();
                 break;
             case SmCursorKind::RecordingWrite:
                 call.event = &OpenWriteCursorFailure;
@@ -108,6 +95,35 @@ void CmServerClient::CloseCursor(CmCursorId cursor) {
 }
 
 // --- Reading ---
+
+void CmServerClient::FollowTable(SmOpenCursor& cursor, CmTablePtr& open) {
+    if (!open->IsActive())
+        mDatabase.Public_CloseTable(std::exchange(open, mDatabase.Public_OpenTable(open->GetName())));
+    if (open->GetColumnNames() != cursor.columns) return;
+    SmRecordedSpan recorded = *cursor.recorded;
+    recorded.start = cursor.reader->GetPlace();
+    NmInterface::ImTableReadCursor* const reader = mDatabase.Public_OpenArchiveTableReadCursor(*open, recorded);
+    mDatabase.Public_CloseTableReadCursor(*cursor.table, std::exchange(cursor.reader, reader));
+    cursor.table = open;
+}
+
+NmInterface::ImTableReadCursor& CmServerClient::FindTableReadCursor(SmCall& call) {
+    SmOpenCursor& cursor = call.open->cursors.Find(call.id);
+    if (cursor.reader == nullptr)
+        NM_THROW(CmIntegrityError, "Request error: cursor is neither a read cursor or a table read cursor!",
+                 CmIntegrityErrorCode::InvalidState);
+    // If that fails, the old cursor says why it cannot be used.
+    if (cursor.recorded && !cursor.table->IsActive())
+        NmError::Attempt([&] { FollowTable(cursor, call.open->tables.Find(cursor.tableId)); });
+    call.table = cursor.table.get();
+    return *cursor.reader;
+}
+
+// Like FindTableReadCursor, but also notes the table of a write cursor, which it then refuses.
+NmInterface::ImTableReadCursor& CmServerClient::FindTableReadCursorForQuery(SmCall& call) {
+    FindCursor(call);
+    return FindTableReadCursor(call);
+}
 
 NmTimeStamp::CmTimeStamp CmServerClient::GetCurrentTimeStampOfTableReadCursor(CmCursorId cursor) {
     return Run(THIS_OPERATION, {.id = cursor},

@@ -34,6 +34,9 @@ public:
     std::uint64_t GetInode() const { return mInode; }
     // Returns 0 if there is no folder.
     static std::uint64_t FindInode(const NmFile::CmDirectory& directory);
+    // Returns when a folder was last created, renamed or deleted in this one, in milliseconds since 1970, or 0 if it
+    // cannot be read.
+    static std::int64_t FindChangeTime(const NmFile::CmDirectory& directory);
 
 private:
     std::atomic<std::uint64_t> mInode{0};

@@ -79,4 +79,13 @@ std::uint64_t CmFollowedFolder::FindInode(const NmFile::CmDirectory& directory) 
     return GetInodeOf(OpenFolder(NmFile::SystemPath(directory.GetPath())));
 }
 
+// A network file system asks its server for the time whenever a folder is opened.
+std::int64_t CmFollowedFolder::FindChangeTime(const NmFile::CmDirectory& directory) {
+    const std::string path = NmFile::SystemPath(directory.GetPath());
+    const CmFileHandle folder(NmFile::CmFileCalls::Get().Open(AT_FDCWD, path.c_str(), O_RDONLY | O_DIRECTORY, 0));
+    struct stat info;
+    if (!folder || ::fstat(folder.Get(), &info) != 0) return 0;
+    return std::int64_t{info.st_mtim.tv_sec} * 1000 + info.st_mtim.tv_nsec / 1'000'000;
+}
+
 }  // namespace NmDatabase

@@ -164,7 +164,11 @@ private:
         for (const SmStorageBankEntry& bank : mSettings.banks) {
             if (NmFile::CmDirectory(bank.path).GetState() != NmFile::SmDirectoryState::Directory)
                 NM_THROW(CmError, "Specified database bank directory '" + bank.path + "' does not exist");
-            connection->AddBank({.path = bank.path, .alternateId = {}, .password = bank.password, .readOnly = true});
+            connection->AddBank({.path = bank.path,
+                                 .alternateId = {},
+                                 .password = bank.password,
+                                 .readOnly = true,
+                                 .isFollowed = false});  // Until the end, it plays what was there at the start.
         }
         return connection;
     }
