@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 
+#include "Primitives/Error/Attempt.h"
 #include "Primitives/File/FileHelpers.h"
 #include "Primitives/File/FileHelpersOS.h"
 #include "Primitives/Log/LogFormat.h"
@@ -59,7 +60,8 @@ void CmLog::FindFiles() {
     mDirectory.ListFilter(files, ignored, [](const std::string&, bool isDirectory) { return !isDirectory; });
     for (const CmFile& file : files)
         if (const std::optional<SmLogFileName> name = ParseLogFileName(mPrefix, file.GetName()))
-            mDays[MidnightOf(*name)][name->number] = file;
+            // Somebody may have named a file with a date that does not exist. It is not part of the log.
+            NmError::Attempt([&] { mDays[MidnightOf(*name)][name->number] = file; });
 }
 
 void CmLog::Close() {

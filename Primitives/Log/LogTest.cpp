@@ -89,7 +89,8 @@ TEST_F(CmLogOnDisk, StartsAFileWhenTheSizeOrTheDayIsOver) {
 
 TEST_F(CmLogOnDisk, ContinuesExistingFiles) {
     fs::create_directories(mPath);
-    for (const char* name : {"log_2024_03_05-1.log", "log_2024_03_05-3.log", "backlog_2024_03_05-9.log"})
+    for (const char* name : {"log_2024_03_05-1.log", "log_2024_03_05-3.log", "backlog_2024_03_05-9.log",
+                             "log_2024_02_30-1.log", "log_0000_00_00-1.log"})
         WriteText(mPath + "/" + name, "x");
     Open();
     Add("a");
