@@ -2,13 +2,13 @@
 
 #include <gmock/gmock.h>
 
-#include <locale>
 #include <set>
 
 #include "Database/Encryption/Hashing.h"
 #include "Database/Signing/Archive.h"
 #include "Database/Signing/SamplesForTests.h"
 #include "Testing/FipsMode.h"
+#include "Testing/HostLocale.h"
 
 namespace NmDatabase {
 namespace {
@@ -157,15 +157,11 @@ TEST_F(Signatures, IncompleteOnesAreNeitherStoredNorVerified) {
 }
 
 TEST_F(Signatures, TimesAreMillisecondsInAnyLocale) {
-    struct SmGrouping : std::numpunct<char> {
-        std::string do_grouping() const override { return "\3"; }
-    };
-    const std::locale previous = std::locale::global(std::locale(std::locale::classic(), new SmGrouping));
+    const NmTesting::CmHostLocale locale;
     SmRecordData data = Data(-1, 1700000000000, "a");
     data.end += NmTimeStamp::CmTimeSpan::FromTicks(9999);
     const std::string archive = Save(*MakeSigned(CmRecord(data)));
     EXPECT_EQ(Load(archive).GetHashes().begin()->first, Slice(-1, 1700000000000));
-    std::locale::global(previous);
     EXPECT_THAT(archive, HasSubstr(" 18446744073709551615 1700000000000 "));
 }
 

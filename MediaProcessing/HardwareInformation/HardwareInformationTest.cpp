@@ -6,6 +6,7 @@
 #include "MediaProcessing/HardwareInformation/IntelInformation.h"
 #include "Platform/Testing/TestGraphics.h"
 #include "Testing/Errors.h"
+#include "Testing/HostLocale.h"
 #include "Testing/ManualClock.h"
 
 namespace NmHardwareInformation {
@@ -134,7 +135,8 @@ TEST(CpuUtilizationRetriever, AveragesElevenSamplesAndSkipsFailedReadings) {
     EXPECT_DOUBLE_EQ(afterMoreReadings(1), 50);
 }
 
-TEST(Processor, HasTimesAndAName) {
+TEST(Processor, HasTimesAndANameInAnyLocale) {
+    const NmTesting::CmHostLocale locale;
     const auto times = ReadProcessorTimes();
     ASSERT_TRUE(times);
     EXPECT_LE(times->idle, times->total);

@@ -1,7 +1,9 @@
 // Writes and reads the lines of the text form (doc/h264-text-form.md). Both classes have the same operations, so that
-// one list of fields serves both directions. Internal to this module.
+// one list of fields serves both directions. Numbers look the same whatever locale the host has set. Internal to this
+// module.
 #pragma once
 
+#include <charconv>
 #include <cstdint>
 #include <istream>
 #include <ostream>
@@ -19,9 +21,9 @@ public:
 
     void Heading(const char* heading) { mText << heading << '\n'; }
     // The unary plus prints bytes and flags as numbers.
-    void Value(const char* label, auto value) { mText << label << ' ' << +value << '\n'; }
+    void Value(const char* label, auto value) { mText << label << ' ' << std::to_string(+value) << '\n'; }
     void Element(const char* label, std::size_t index, auto value) {
-        mText << label << ' ' << index << ' ' << +value << '\n';
+        mText << label << ' ' << std::to_string(index) << ' ' << std::to_string(+value) << '\n';
     }
     void Array(const char* label, const auto& values) {
         for (std::size_t i = 0; i < values.size(); ++i) Element(label, i, values[i]);
@@ -78,12 +80,18 @@ public:
 private:
     template <class T>
     T Read() {
-        // A stream would extract a byte as a character.
-        std::conditional_t<std::is_same_v<T, std::uint8_t>, unsigned, T> value{};
-        if (!(mText >> value))
-            NM_THROW(CmVideoParserError, "The text of a unit is cut short or damaged",
-                     CmVideoParserErrorCode::UnitTooShort);
-        return static_cast<T>(value);
+        std::string word;
+        if (mText >> word) {
+            if constexpr (std::is_same_v<T, std::string>) {
+                return word;
+            } else {
+                std::conditional_t<std::is_same_v<T, bool>, unsigned, T> value{};
+                if (std::from_chars(word.data(), word.data() + word.size(), value).ec == std::errc())
+                    return static_cast<T>(value);
+            }
+        }
+        NM_THROW(CmVideoParserError, "The text of a unit is cut short or damaged",
+                 CmVideoParserErrorCode::UnitTooShort);
     }
 
     std::istream& mText;

@@ -11,6 +11,7 @@
 #include "MediaProcessing/VideoCodecH264/SEIMessages.h"
 #include "Primitives/BitStream/StartCode.h"
 #include "Testing/Errors.h"
+#include "Testing/HostLocale.h"
 
 using namespace NmMediaProcessing;
 using namespace NmMediaProcessing::NmH264;
@@ -277,6 +278,14 @@ TEST(TextFormH264, HasTheDocumentedLayout) {
               "m_nal_ref_idc 0\n"
               "========Access=Unit=Delimiter=Content=======\n"
               "m_primary_pic_type 5\n");
+}
+
+TEST(TextFormH264, IsTheSameInAnyLocale) {
+    const NmTesting::CmHostLocale locale;
+    CmParsedVideoStreamUnitH264SequenceParameterSet unit;
+    unit.offset_for_non_ref_pic = -1234567;
+    EXPECT_THAT(TextOf(unit), testing::HasSubstr(" -1234567\n"));
+    EXPECT_EQ(ExpectRoundTripAs<CmParsedVideoStreamUnitH264SequenceParameterSet>(unit), 1);
 }
 
 TEST(TextFormH264, LoadDoesNotTrustCounts) {

@@ -10,6 +10,7 @@
 #include "Primitives/File/FileHelpersOS.h"
 #include "Primitives/File/VolumeName.h"
 #include "Primitives/File/linux/Mounts.h"
+#include "Testing/HostLocale.h"
 #include "Testing/OrdinaryUser.h"
 #include "Testing/TemporaryFolder.h"
 
@@ -277,7 +278,8 @@ TEST_F(CmDirectoryOnDisk, KnowsItsFileSystem) {
     EXPECT_THAT(CmDirectory::GetRoots(0xFFFFFFFF), testing::Not(testing::Contains(CmDirectory("/proc"))));
 }
 
-TEST(Mounts, AreReadWithTheirKinds) {
+TEST(Mounts, AreReadWithTheirKindsInAnyLocale) {
+    const NmTesting::CmHostLocale locale;
     const std::vector<SmMount> mounts = ParseMounts(
         "22 1 8:1 / / rw shared:1 - ext4 /dev/sda1 rw\n"
         "23 22 0:21 / /proc rw - proc proc rw\n"

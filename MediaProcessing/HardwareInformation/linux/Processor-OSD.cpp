@@ -1,4 +1,5 @@
 #include <fstream>
+#include <locale>
 
 #include "MediaProcessing/HardwareInformation/Processor.h"
 
@@ -6,6 +7,7 @@ namespace NmHardwareInformation {
 
 std::optional<SmProcessorTimes> ReadProcessorTimes() {
     std::ifstream file("/proc/stat");
+    file.imbue(std::locale::classic());  // The host's locale might take the blanks for part of a number.
     std::string label;
     std::uint64_t user, nice, system, idle, ioWait, interrupts, softInterrupts, stolen;
     if (!(file >> label >> user >> nice >> system >> idle >> ioWait >> interrupts >> softInterrupts >> stolen))

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <locale>
 #include <set>
 #include <sstream>
 
@@ -70,6 +71,7 @@ std::vector<SmMount> ParseMounts(const std::string& text) {
     std::istringstream lines(text);
     for (std::string line; std::getline(lines, line);) {
         std::istringstream fields(line);
+        fields.imbue(std::locale::classic());  // The host's locale might take the blanks for part of a number.
         SmMount mount;
         std::string skipped;
         fields >> mount.id >> skipped >> mount.device >> skipped >> mount.point;
