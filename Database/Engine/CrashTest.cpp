@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 
 #include "Database/Engine/DatabaseForTests.h"
@@ -167,12 +168,8 @@ protected:
         EXPECT_EQ(gate.archiveSource, "");
         EXPECT_NE(gate.encryptionAlgorithm, encryption_algorithm_t::Disabled);
         EXPECT_EQ(gate.signingAlgorithm, signing_algorithm_t::Sha2);
-        for (const std::string& name : mDatabase->Public_ListTableNames({}, SmArchives::Exclude)) {
-            // Without a catalogue, nothing marks an archive table between its creation and the start of the copy.
-            const bool emptyLeftover = std::get<1>(GetParam()) == SmCatalogue::None &&
-                                       name.starts_with("Gate_ARCHIVE_") && !mDatabase->Public_TableHasData(name);
-            EXPECT_TRUE(name == "Gate" || name == "Door" || name == "Copy" || emptyLeftover) << name;
-        }
+        for (const std::string& name : mDatabase->Public_ListTableNames({}, SmArchives::Exclude))
+            EXPECT_TRUE(name == "Gate" || name == "Door" || name == "Copy") << name;
     }
     // Also checks that recording continues, and that the key in use is the stored one.
     void ExpectRecovered() {
@@ -280,6 +277,57 @@ TEST_P(Interrupted, ByADeadDiskLosesNothing) {
             struck = files.HasStruck();
             mDatabase.Stop();
         }
+        ExpectRecovered();
+    }
+}
+
+// Keeps the different states that the catalogue has before changes of the banks' folders.
+class CmCatalogueStates : public CmForwardingFiles {
+public:
+    using CmFiles = std::map<fs::path, std::string>;
+
+    explicit CmCatalogueStates(fs::path folder) : mFolder(std::move(folder)) { Keep(); }
+    int Rename(const char* source, const char* target, unsigned flags) override {
+        return Keep(), CmForwardingFiles::Rename(source, target, flags);
+    }
+    int Remove(int folder, const char* name, int flags) override {
+        return Keep(), CmForwardingFiles::Remove(folder, name, flags);
+    }
+    int MakeFolder(int folder, const char* name) override {
+        return Keep(), CmForwardingFiles::MakeFolder(folder, name);
+    }
+    void Keep() {
+        CmFiles files;
+        for (const auto& entry : fs::directory_iterator(mFolder)) {
+            std::ifstream file(entry.path(), std::ios::binary);
+            files[entry.path()].assign(std::istreambuf_iterator<char>(file), {});
+        }
+        if (states.empty() || states.back() != files) states.push_back(std::move(files));
+    }
+
+    std::vector<CmFiles> states;
+
+private:
+    const fs::path mFolder;
+};
+
+// The power is cut after the operation, and the catalogue's disk loses writes that it had acknowledged.
+TEST_P(Interrupted, ByAKillWithAnOlderCatalogueLosesNothing) {
+    if (std::get<1>(GetParam()) == SmCatalogue::None) return;
+    std::vector<CmCatalogueStates::CmFiles> states;
+    {
+        std::optional<CmCatalogueStates> catalogue;
+        Run([&] { catalogue.emplace(mDatabase.folder / "catalogue"); });
+        states = std::move(catalogue->states);
+    }
+    for (const auto& entry : fs::directory_iterator(mSaved.GetPath())) fs::remove_all(entry);
+    fs::copy(mDatabase.folder.GetPath(), mSaved.GetPath(), fs::copy_options::recursive);
+    EXPECT_GT(states.size(), 1u);
+    for (std::size_t i = 0; i < states.size() && !HasFailure(); ++i) {
+        SCOPED_TRACE(i);
+        Restore();
+        for (const auto& entry : fs::directory_iterator(mDatabase.folder / "catalogue")) fs::remove_all(entry);
+        for (const auto& [path, content] : states[i]) std::ofstream(path, std::ios::binary) << content;
         ExpectRecovered();
     }
 }

@@ -245,18 +245,14 @@ void TableRecoveryActionHandler::LoadListedTable(LoadedTableEntry& entry) {
 void TableRecoveryActionHandler::HandleRecoveryActions(const LoadedTableEntry& row) {
     const bool exists = FolderExists(row.name);
     if (!mBank.IsWritable()) {
-        if (exists && row.state != RecoveryAction::Delete) OpenAndExamine(row.name, SmSuspicion::Examine);
+        if (exists) OpenAndExamine(row.name, SmSuspicion::Examine);
         return;
     }
     switch (row.state) {
-        case RecoveryAction::Delete:
-            mBank.BeginChange();
-            CmTableBank::DeleteTableFolder(GetFolder(row.name));
-            return DropRow(row.name);
         case RecoveryAction::Repair:
             return exists ? OpenAndExamine(row.name, SmSuspicion::Interrupted) : DropRow(row.name);
         case RecoveryAction::Recreate:
-            return HandleRecoveryActionRecreate(row);
+            return exists ? OpenAndExamine(row.name, SmSuspicion::Examine) : HandleRecoveryActionRecreate(row);
         case RecoveryAction::ResolveTemporary:
             // A split writes a row without data for its temporary folder. Any other row belongs to a live table, whose
             // name may have the same suffix.
@@ -265,6 +261,9 @@ void TableRecoveryActionHandler::HandleRecoveryActions(const LoadedTableEntry& r
             return exists ? mSplitFolders.push_back(row.name) : DropRow(row.name);
         case RecoveryAction::RestoreConfiguration:
             return exists ? HandleRecoveryActionRestoreConfiguration(row) : DropRow(row.name);
+        // The folder itself shows whether it is incomplete. The row does not: if the catalogue's disk has lost its last
+        // writes, it can say so of any table.
+        case RecoveryAction::Delete:
         case RecoveryAction::None:
         case RecoveryAction::RepairInBackground:
             break;
@@ -273,11 +272,8 @@ void TableRecoveryActionHandler::HandleRecoveryActions(const LoadedTableEntry& r
 }
 
 void TableRecoveryActionHandler::HandleRecoveryActionRecreate(const LoadedTableEntry& row) {
-    const CmDirectory folder = GetFolder(row.name);
-    if (CmDatabaseStorage::RepairFileExists(folder)) return OpenAndExamine(row.name, SmSuspicion::Interrupted);
     SmTableBankCacheInformation information = ParseRow(row);
     mBank.BeginChange();
-    CmTableBank::DeleteTableFolder(folder);
     CreateSuccessor(std::move(information), mBank.GetDirectory());
     OpenAndExamine(row.name, SmSuspicion::NewAndEmpty);
 }

@@ -82,6 +82,7 @@ private:
     // --- TableExamination.cpp ---
     void OpenAndExamine(const std::string& name, SmSuspicion suspicion);
     void Examine(const LoadedTableEntry& entry, SmSuspicion suspicion);
+    void DeleteIncompleteTable(const std::string& name);
     bool CheckArchiveSource(CmTable& table);
     bool QueueIfMovedAside(const CmTable& table);
     void MoveTableAsideForRepair(std::unique_ptr<CmTable> table);

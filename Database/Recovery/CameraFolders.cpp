@@ -13,7 +13,7 @@ using NmFile::CmDirectory;
 namespace NmDatabase {
 namespace {
 
-constexpr std::string_view InfixesBeforeTime[] = {"_LOCAL_", "_ARCHIVE_", "_REPAIR_"};
+constexpr std::string_view InfixesBeforeTime[] = {"_LOCAL_", CopyInfix, "_REPAIR_"};
 
 // Without the time, the live table "Gate_LOCAL_2" would count as an archive of "Gate".
 bool IsTableOfCamera(std::string_view name, const std::string& camera) {

@@ -13,9 +13,9 @@ constexpr std::size_t LongestRepairName = 245;
 
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
-// Returns the position of the time in a repair name, or npos.
-std::size_t FindRepairTime(std::string_view name) {
-    const std::size_t position = NmCommon::FindLastNoCase(name, RepairInfix, /*atStart=*/false);
+// Returns the position of the time behind the infix, or npos.
+std::size_t FindTimeBehind(std::string_view infix, std::string_view name) {
+    const std::size_t position = NmCommon::FindLastNoCase(name, infix, /*atStart=*/false);
     const bool isFound = position != std::string_view::npos && BeginsWithTime(name.substr(position));
     return isFound ? position : std::string_view::npos;
 }
@@ -35,7 +35,7 @@ bool BeginsWithTime(std::string_view text) {
 
 std::string MakeRepairName(const std::string& name, NmTimeStamp::CmTimeStamp time) {
     const std::string timeText = FormatRepairTimeStamp(time);
-    const std::size_t position = FindRepairTime(name);
+    const std::size_t position = FindTimeBehind(RepairInfix, name);
     if (position != std::string::npos) return name.substr(0, position) + timeText;
     const std::size_t longestStem = LongestRepairName - RepairInfix.size() - timeText.size();
     std::size_t length = std::min(name.size(), longestStem);
@@ -44,7 +44,9 @@ std::string MakeRepairName(const std::string& name, NmTimeStamp::CmTimeStamp tim
     return name.substr(0, length) + std::string(RepairInfix) + timeText;
 }
 
-bool IsRepairName(std::string_view name) { return FindRepairTime(name) != std::string_view::npos; }
+bool IsRepairName(std::string_view name) { return FindTimeBehind(RepairInfix, name) != std::string_view::npos; }
+
+bool IsNameOfCopy(std::string_view name) { return FindTimeBehind(CopyInfix, name) != std::string_view::npos; }
 
 std::string FindFreeName(const std::string& stem, std::string_view suffix,
                          const std::function<bool(const std::string&)>& isTaken) {

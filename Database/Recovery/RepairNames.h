@@ -11,6 +11,8 @@
 
 namespace NmDatabase {
 
+// Followed by a time, this marks the name of a copy that archiving has made of a table.
+inline constexpr std::string_view CopyInfix = "_ARCHIVE_";
 // Appended to a bank's path, this names the folder that receives the tables that cannot be loaded.
 inline constexpr char UnrepairableFolderSuffix[] = "_unrepairable_tables";
 // Ends the name under which a split parks the live table's folder.
@@ -24,6 +26,7 @@ bool BeginsWithTime(std::string_view text);
 // A name that would become too long for a folder is cut; "repair.txt" holds the whole name.
 std::string MakeRepairName(const std::string& name, NmTimeStamp::CmTimeStamp time);
 bool IsRepairName(std::string_view name);
+bool IsNameOfCopy(std::string_view name);
 
 // Returns the first of "stem", "stem_1", "stem_2" and so on that is not taken when the suffix is appended.
 std::string FindFreeName(const std::string& stem, std::string_view suffix,

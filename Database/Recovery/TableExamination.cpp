@@ -48,11 +48,7 @@ void TableRecoveryActionHandler::OpenAndExamine(const std::string& name, SmSuspi
 void TableRecoveryActionHandler::Examine(const LoadedTableEntry& entry, SmSuspicion suspicion) {
     const std::string& name = entry.name;
     const OpenResult& opened = entry.openResult;
-    if (opened.temporaryMarkerFound) {
-        if (!mBank.IsWritable()) return mBank.DetachTableBank(name);
-        mBank.RemoveTableBank(name);
-        return DropRow(name);
-    }
+    if (opened.temporaryMarkerFound) return DeleteIncompleteTable(name);
     if (opened.configurationUnreadable) return MoveUnrepairableTableAway(name);
 
     std::unique_ptr<CmTable> table = mFactory.CreateTable(entry.tableBank);
@@ -67,7 +63,10 @@ void TableRecoveryActionHandler::Examine(const LoadedTableEntry& entry, SmSuspic
     SmCondition condition = wasInterrupted && mBank.IsWritable()
                                 ? SmCondition::NeedsRepair
                                 : CheckColumns(*table, opened, suspicion == SmSuspicion::NewAndEmpty);
-    if (condition == SmCondition::Usable && !table->IsLiveTable() && table->IsEmpty()) {
+    const bool isEmpty = condition == SmCondition::Usable && table->IsEmpty();
+    // The process died before the copy got its marker.
+    if (isEmpty && table->IsLiveTable() && IsNameOfCopy(name)) return DeleteIncompleteTable(name);
+    if (isEmpty && !table->IsLiveTable()) {
         mEvents.PostEvent(mBank.CreateEvent(SmEventId::EmptyArchiveTableLoaded, SmSeverity::Warning,
                                             "Loaded empty archive table '" + name + "'"));
         condition = SmCondition::NeedsRepair;
@@ -80,6 +79,12 @@ void TableRecoveryActionHandler::Examine(const LoadedTableEntry& entry, SmSuspic
                                         "Background repair of table '" + GetFolder(name).GetPath() +
                                             "' skipped since bank is not writable. The table will not be accessible!"));
     mBank.DetachTableBank(name);
+}
+
+void TableRecoveryActionHandler::DeleteIncompleteTable(const std::string& name) {
+    if (!mBank.IsWritable()) return mBank.DetachTableBank(name);
+    mBank.RemoveTableBank(name);
+    DropRow(name);
 }
 
 // An interrupted split can leave a live table that names itself as its archive source. Returns true if it did.
