@@ -2,6 +2,7 @@
 #include "Database/Engine/BankOperations.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "Database/Bank/BankConfigurationHelper.h"
@@ -162,38 +163,50 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
     return true;
 }
 
-// A client has deleted these cameras while the bank was away, or handed them to others. What was recorded after that
-// stays. The next disk check repeats what fails.
+// Clients have deleted these cameras while the bank was away, or handed them to others. Each table follows the changes
+// that came after it was recorded. The next disk check repeats what fails.
 void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
     const CmDirectory& directory = bank.GetDirectory();
-    std::vector<SmDeletedCamera> done;
-    for (const SmDeletedCamera& each : mContext.stickers.GetDeletedCameras(directory)) {
-        const std::string& camera = each.camera;
-        // Only the repair tells when a folder was recorded.
-        const CmWaitingTables::CmTables repairs = mContext.waitingTables.GetTables(directory, SmTableWait::ForRepair);
-        if (std::ranges::any_of(
-                repairs, [&](const auto& folder) { return NmCommon::EqualsNoCase(folder.second.camera, camera); }))
-            continue;
-        bool isDone = true;
-        CmTableList tables = mContext.tables.GetTablesInDirectory(directory, SmArchives::Include);
-        // A live table can only be deleted after its archives.
-        tables.sort([](const auto& a, const auto& b) { return a->IsLiveTable() < b->IsLiveTable(); });
-        for (const CmTablePtr& table : tables) {
-            const std::string name = table->GetName(), source = table->GetArchiveSource();
-            // A recorder that waits for an event has stored nothing yet, so its table still has its old age.
-            if (!NmCommon::EqualsNoCase(source.empty() ? name : source, camera) || table->HasWriteCursor() ||
-                table->FindArrivalTime() > each.time)
-                continue;
-            isDone &= Attempt([&] {
-                if (!each.successor.empty()) return mChanges.MakeTableArchiveOfOtherTable(name, each.successor);
-                TableReservationsScope scope(mContext.reservations);
-                mContext.WaitAndReserve(scope, name);
-                if (!mContext.archiveMap.TableHasArchives(name)) (void)mLifeCycle.DeleteTableUnlessLocked(name);
-            });
-        }
-        if (isDone) done.push_back(each);
+    const std::vector<SmDeletedCamera> changes = mContext.stickers.GetDeletedCameras(directory);
+    if (changes.empty()) return;
+    // Only the repair tells when a folder was recorded.
+    CmNameSet camerasInRepair;
+    for (const auto& each : mContext.waitingTables.GetTables(directory, SmTableWait::ForRepair))
+        camerasInRepair.insert(each.second.camera);
+    bool isDone = std::ranges::none_of(
+        changes, [&](const SmDeletedCamera& change) { return camerasInRepair.contains(change.camera); });
+    CmTableList tables = mContext.tables.GetTablesInDirectory(directory, SmArchives::Include);
+    // A live table can only be deleted after its archives.
+    tables.sort([](const auto& a, const auto& b) { return a->IsLiveTable() < b->IsLiveTable(); });
+    for (const CmTablePtr& table : tables) {
+        const std::string source = table->GetArchiveSource();
+        const std::string camera = source.empty() ? table->GetName() : source;
+        // A recorder that waits for an event has stored nothing yet, so its table still has its old age.
+        if (!camerasInRepair.contains(camera) && !table->HasWriteCursor())
+            isDone &= Attempt([&] { FollowCamera(*table, camera, changes); });
     }
-    if (!done.empty()) mContext.stickers.ForgetDeletedCameras(done);
+    if (isDone) mContext.stickers.ForgetDeletedCameras(changes);
+}
+
+void CmBankOperations::FollowCamera(const CmTable& table, const std::string& camera,
+                                    const std::vector<SmDeletedCamera>& changes) {
+    std::string name = table.GetName(), successor = camera;
+    const SmDeletedCamera* last = nullptr;
+    for (const SmDeletedCamera& change : changes) {
+        if (!NmCommon::EqualsNoCase(change.camera, successor) || table.FindArrivalTime() > change.time ||
+            std::strtoull(table.GetMetaDataValue(FollowedChangeKey).c_str(), nullptr, 10) >= change.time.GetTicks())
+            continue;
+        last = &change;
+        if (change.successor.empty()) break;
+        successor = change.successor;
+    }
+    if (last == nullptr) return;
+    // Also before it is deleted, because a sticker of the other camera may lock it.
+    if (!NmCommon::EqualsNoCase(successor, camera)) name = mChanges.FollowCamera(name, successor, last->time);
+    if (name.empty() || !last->successor.empty()) return;
+    TableReservationsScope scope(mContext.reservations);
+    mContext.WaitAndReserve(scope, name);
+    if (!mContext.archiveMap.TableHasArchives(name)) (void)mLifeCycle.DeleteTableUnlessLocked(name);
 }
 
 std::unique_ptr<ImStorageBank> CmBankOperations::PrepareBank(const SmBankInfo& info) {

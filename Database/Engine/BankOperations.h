@@ -97,6 +97,7 @@ private:
     std::optional<SmRecoveredBank> LoadTables(ImStorageBank& bank, const SmBankInfo& info,
                                               TableDatabaseScope& catalogue, SmRepairInfo& repairInfo);
     void DeleteCamerasOf(const ImStorageBank& bank);
+    void FollowCamera(const CmTable& table, const std::string& camera, const std::vector<SmDeletedCamera>& changes);
     void UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBank& recovered, bool populate);
     void CheckNamesAreFree(const SmRecoveredBank& recovered) const;
     void AnnounceTables(const ImStorageBank& bank, const SmRecoveredBank& recovered);

@@ -196,6 +196,89 @@ TEST_P(Engine, RecordingsOnADiskThatWasAwayFollowEachHandOverOfTheirCamera) {
     EXPECT_EQ(db.Read("Gate"), (std::vector{3, 4, 6, 8}));
 }
 
+// The disk refuses one change while its recordings follow, so the next disk check continues.
+TEST(RecordingsOnADiskThatWasAway, FollowExchangedNamesOnceWhicheverChangeTheDiskRefuses) {
+    const CmSkippedSyncs skippedSyncs;
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    const CmTemporaryFolder saved("/dev/shm");
+    CmTestDatabase db{SmCatalogue::None};
+    // Further columns would only make the sweep longer.
+    db.columns = SmColumnSet::None;
+    const auto record = [&](const std::string& name, const std::string& bank, int begin, int end) {
+        const CmTablePtr table = db->Public_CreateTable({name, db.GetPath(bank)});
+        db->Public_CreateTableColumn(*table, MediaColumnName, SmCreateColumn::OrOpen);
+        db->Public_CloseTable(table);
+        db.Record(name, bank, begin, end);
+        clock.Advance(CmTimeSpan::FromSeconds(1));
+    };
+    db.Start({"a", "b"});
+    db->Public_SetStickers({});
+    record("Gate", "b", 0, 2);
+    db.Split("Gate");
+    record("Gate", "b", 2, 3);
+    record("Door", "b", 10, 12);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    record("Gate", "a", 3, 4);
+    record("Door", "a", 12, 13);
+    db->Public_MakeTableArchiveOfOtherTable("Gate", "Between");
+    record("Between", "a", 4, 5);
+    db->Public_MakeTableArchiveOfOtherTable("Door", "Gate");
+    record("Gate", "a", 13, 14);
+    db->Public_MakeTableArchiveOfOtherTable("Between", "Door");
+    record("Door", "a", 5, 6);
+    db.Stop();
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    fs::copy(db.folder.GetPath(), saved.GetPath(), fs::copy_options::recursive);
+    SmBankInfo returned = db.Describe("b");
+    returned.fromDocument = true;
+    for (int failAt = 1, done = 0; !done && !HasFailure(); ++failAt) {
+        SCOPED_TRACE(failAt);
+        db.Stop();
+        for (const auto& entry : fs::directory_iterator(db.folder.GetPath())) fs::remove_all(entry);
+        fs::copy(saved.GetPath(), db.folder.GetPath(), fs::copy_options::recursive);
+        db.Start({"a"});
+        db->Public_SetStickers({});
+        {
+            const CmFaultyFiles files(failAt, CmFaultyFiles::SmFault::Once, EIO);
+            Attempt([&] { db->Public_AddBank(returned); });
+            done = !files.HasStruck();
+        }
+        if (db->Public_ListBanks().size() == 1) db->Public_AddBank(returned);
+        for (int i = 0; i < 2; ++i) {
+            db->CheckDiskUsage();
+            db.RunRepairs();
+        }
+        db->CheckDiskUsage();
+        EXPECT_EQ(db.Read("Door"), Numbers(0, 6));
+        EXPECT_EQ(db.Read("Gate"), Numbers(10, 14));
+    }
+}
+
+// While two disks are away, a camera is renamed, and another one gets its name.
+TEST_P(Engine, ARecordingFollowsOnlyTheNameThatItsCameraHadThen) {
+    const auto unplug = [&](const std::string& bank) {
+        fs::rename(db.GetPath(bank), db.GetPath("unplugged " + bank));
+        db->Public_CheckBankAvailability();
+    };
+    db.Start({"a", "b", "c"});
+    db->Public_SetStickers({});
+    db.Record("Gate", "b", 0, 3);
+    unplug("b");
+    db.Record("Gate", "a", 3, 4);
+    db->Public_MakeTableArchiveOfOtherTable("Gate", "Old gate");
+    db.Record("Old gate", "a", 4, 5);
+    db.Record("Gate", "c", 10, 12);
+    unplug("c");
+    for (const std::string bank : {"b", "c"}) {
+        fs::rename(db.GetPath("unplugged " + bank), db.GetPath(bank));
+        db->OpenMonitoredBanks(db.repairInfo);
+        db->CheckDiskUsage();
+    }
+    EXPECT_EQ(db.Read("Old gate"), Numbers(0, 5));
+    EXPECT_EQ(db.Read("Gate"), Numbers(10, 12));
+}
+
 TEST_P(Engine, ADeletionInTwoStepsReachesADiskThatIsAway) {
     db.Record("Gate", "b", 0, 3);
     fs::rename(db.GetPath("b"), db.GetPath("unplugged"));

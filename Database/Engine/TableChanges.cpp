@@ -196,20 +196,35 @@ void CmTableChanges::CreateMovedTable(CmTable& table, ImStorageBank& target,
 // --- Handing tables to another live table ---
 
 void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const std::string& liveName) {
+    const CmTablePtr table = mContext.tables.FindTable(name);
+    const bool isCamera = table && table->IsLiveTable();
+    (void)HandOver(name, liveName, {});
+    if (isCamera) mContext.stickers.NoteDeletedCamera(name, liveName, mContext.banks.ListUnavailableBanks());
+    mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
+}
+
+std::string CmTableChanges::FollowCamera(const std::string& name, const std::string& liveName, CmTimeStamp time) {
+    const std::string archive = HandOver(name, liveName, time);
+    mContext.stickerStore.SaveStickers();
+    return archive;
+}
+
+std::string CmTableChanges::HandOver(const std::string& name, const std::string& liveName,
+                                     std::optional<CmTimeStamp> followed) {
     const std::string message = "Error make table '" + name + "' an archive of '" + liveName + "'!";
-    bool isCamera = false;
-    WrapErrors<CmDatabaseError>(NM_LOCATION, message, SmErrorKind::MakeTableAnArchive, [&] {
+    return WrapErrors<CmDatabaseError>(NM_LOCATION, message, SmErrorKind::MakeTableAnArchive, [&] {
         TableReservationsScope scope(mContext.reservations);
-        isCamera = mContext.tables.FindExistingTable(name)->IsLiveTable();
+        const bool isCamera = mContext.tables.FindExistingTable(name)->IsLiveTable();
         CmNameSet archives;
         std::vector<NmFile::CmDirectory> repairs;
         {
             // Without this lock, an archive could reach another bank, and get another name, before it is reserved.
             const CmScopedCriticalSectionLock lock(mContext.mainLock);
             // Those that have only buffered records are not in the first list.
-            for (const auto& list :
-                 {mContext.archiveMap.GetArchivesOfTable(name), mContext.archiveMap.GetBufferedArchives(name)})
-                archives.insert(list.begin(), list.end());
+            if (!followed)
+                for (const auto& list :
+                     {mContext.archiveMap.GetArchivesOfTable(name), mContext.archiveMap.GetBufferedArchives(name)})
+                    archives.insert(list.begin(), list.end());
             if (liveName.empty() || NmCommon::EqualsNoCase(liveName, name) || archives.contains(liveName))
                 NM_THROW(CmError, "A table cannot be an archive of itself or of a table without a name.");
             // Nobody would find the recordings of an archive's archives.
@@ -223,21 +238,21 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
             };
             reserve(name);
             for (const std::string& each : archives) reserve(each);
-            repairs = mContext.waitingTables.FindRepairs(name);
+            if (!followed) repairs = mContext.waitingTables.FindRepairs(name);
             // An archive in another bank can have the same name.
             CmNameSet reserved = archives;
             for (const NmFile::CmDirectory& folder : repairs)
                 if (reserved.insert(folder.GetName()).second) scope.ReserveTable(folder.GetName());
         }
-        if (const std::string archive = SplitToFreeName(name); !archive.empty())
-            scope.ReserveTable(*archives.insert(archive).first);
+        const std::string archive = SplitToFreeName(name);
+        if (!archive.empty()) scope.ReserveTable(*archives.insert(archive).first);
         // The streams of one camera are often recorded into two tables from the same moment on.
         SmAges ages{mContext.GetAgesOfArchives(liveName, nullptr), {}};
         if (const CmTablePtr live = mContext.tables.FindTable(liveName)) ages.taken.insert(live->GetRecordingTime());
         for (const NmFile::CmDirectory& folder : repairs) mLifeCycle.ChangeLiveTableOfRepair(folder, name, liveName);
         // One is open at a time, because a camera can have more archives than the process has descriptors.
         for (const std::string& each : archives)
-            ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName, ages);
+            ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName, ages, followed);
 
         const CmTableLease table(mContext.tables, name);
         if (isCamera) LeaveSettingsTo(liveName, table.Get());
@@ -245,7 +260,8 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
             const CmScopedCriticalSectionLock tableLock(table->GetLock());
             if (!table->IsEmptyOfRecords(SmEmptyTest::CommittedRecords) || mContext.archiveMap.IsLocked(*table)) {
                 table->RefreshColumnRecordCache();
-                return ChangeLiveTable(table.Get(), liveName, ages);
+                ChangeLiveTable(table.Get(), liveName, ages, followed);
+                return name;
             }
             CmTableLifeCycle::CheckDeletable(*table);
             table->ReleaseAndDeactivate();  // It must not receive a record before it is deleted.
@@ -253,9 +269,8 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
         mContext.archiveMap.ForgetArchiveTable({name, table->GetArchiveSource()});
         mContext.NoteFormerTable(name, mContext.tables.RemoveTable(name));
         mLifeCycle.DeleteUnregisteredTable(*table);
+        return archive;
     });
-    if (isCamera) mContext.stickers.NoteDeletedCamera(name, liveName, mContext.banks.ListUnavailableBanks());
-    mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
 }
 
 // What is left is an empty table, which is deleted. So another camera can get the name, and nobody adds records to an
@@ -279,7 +294,8 @@ void CmTableChanges::LeaveSettingsTo(const std::string& liveName, const CmTableP
         mContext.tables.CloseTable(mLifeCycle.CreateOrOpenTable({liveName, table->GetParentPath()}));
 }
 
-void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmAges& ages) {
+void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmAges& ages,
+                                     std::optional<CmTimeStamp> followed) {
     const std::string previous = table->GetArchiveSource();
     if (NmCommon::EqualsNoCase(previous, liveName)) return;
     ChangeSettings(*table, SmRowUpdate::Yes, [&] {
@@ -287,6 +303,7 @@ void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string&
         if (isNew) ages.taken.insert(age->second = FindFreeAge(age->first, ages.taken));
         table->SetRecordingTime(age->second);
         table->GetTableBank()->SetArchiveSource(liveName);
+        if (followed) table->SetMetaDataValue(FollowedChangeKey, std::to_string(followed->GetTicks()));
     });
     mContext.stickers.InheritStickers(liveName, previous.empty() ? table->GetName() : previous,
                                       table->GetStoredTimeSlice());

@@ -20,6 +20,9 @@ std::string AdjustPasswordToKeyLength(std::string password, encryption_algorithm
 // Returns the password's number in the bank, which stores it if it is new. An empty password has the number 0.
 password_selection_t GetPasswordSelection(ImStorageBank& bank, const std::string& password);
 
+// When the last change of its camera was made that a table has followed after its bank was away, in ticks.
+inline constexpr char FollowedChangeKey[] = "table:followed";
+
 struct SmMoveSettings {
     SmEncryptionRequest encryption;
     SmSignTable signing = SmSignTable::No;
@@ -48,8 +51,13 @@ public:
                                       const std::optional<SmMoveSettings>& settings);
     // Fails if a name is reserved.
     void MakeTableArchiveOfOtherTable(const std::string& name, const std::string& liveName);
+    // For a table that was away when its camera was handed to the other live table: hands over this table alone, and
+    // notes in it that it has followed the changes up to that time. Returns its name if it has records.
+    std::string FollowCamera(const std::string& name, const std::string& liveName, NmTimeStamp::CmTimeStamp time);
 
 private:
+    std::string HandOver(const std::string& name, const std::string& liveName,
+                         std::optional<NmTimeStamp::CmTimeStamp> followed);
     void ChangeSettings(CmTable& table, SmRowUpdate rowUpdate, const std::function<void()>& change);
     // After a failure, the caller discards `moved` unless it is null.
     void CreateMovedTable(CmTable& table, ImStorageBank& target, const std::optional<SmMoveSettings>& settings,
@@ -62,7 +70,8 @@ private:
         std::set<NmTimeStamp::CmTimeStamp> taken;
         std::map<NmTimeStamp::CmTimeStamp, NmTimeStamp::CmTimeStamp> changed;
     };
-    void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmAges& ages);
+    void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmAges& ages,
+                         std::optional<NmTimeStamp::CmTimeStamp> followed);
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;

@@ -9,29 +9,32 @@
 using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
+namespace {
+
+const auto Tick = NmTimeStamp::CmTimeSpan::FromTicks(1);
+
+}  // namespace
 
 void CmDeletedCameras::Add(const std::string& camera, const std::string& successor,
                            const std::vector<std::string>& missingBanks, CmTimeStamp time) {
-    for (SmDeletedCamera each : CmCameras(mCameras)) {
-        if (!NmCommon::EqualsNoCase(each.successor, camera)) continue;
-        mCameras.erase(each);
-        each.successor = successor;
-        mCameras.insert(std::move(each));
+    for (const SmDeletedCamera& each : mCameras) time = std::max(time, each.time + Tick);
+    for (const std::string& bank : missingBanks) {
+        mCameras.insert({bank, camera, time, successor});
+        time = time + Tick;
     }
-    for (const std::string& bank : missingBanks) mCameras.insert({bank, camera, time, successor});
 }
 
 bool CmDeletedCameras::CorrectTimes() {
+    std::vector<SmDeletedCamera> cameras(mCameras.begin(), mCameras.end());
+    std::ranges::stable_sort(cameras, {}, &SmDeletedCamera::time);
     const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-    bool isAnyLate = false;
-    for (SmDeletedCamera each : CmCameras(mCameras)) {
-        if (each.time <= now) continue;
-        mCameras.erase(each);
-        each.time = now;
-        mCameras.insert(std::move(each));
-        isAnyLate = true;
+    CmTimeStamp next;
+    for (SmDeletedCamera& each : cameras) {
+        each.time = std::max(std::min(each.time, now), next);
+        next = each.time + Tick;
     }
-    return isAnyLate;
+    const CmCameras previous = std::exchange(mCameras, CmCameras(cameras.begin(), cameras.end()));
+    return mCameras != previous;
 }
 
 void CmDeletedCameras::Remove(const std::vector<SmDeletedCamera>& cameras) {

@@ -18,11 +18,16 @@ public:
     using CmCameras = std::set<SmDeletedCamera>;
     using CmDirectory = NmFile::CmDirectory;
 
-    // The successor is empty for a camera that was deleted. What had been handed to the camera before follows it.
+    // The successor is empty for a camera that was deleted. The entry gets a later time than all others: names can be
+    // exchanged or used again, so their order matters.
     void Add(const std::string& camera, const std::string& successor, const std::vector<std::string>& missingBanks,
              NmTimeStamp::CmTimeStamp time);
-    void Restore(const CmCameras& stored) { mCameras.insert(stored.begin(), stored.end()); }
-    // Corrects times in the future, which are from before the clock was set back. Returns true if there were any.
+    // Several banks have stored the list of a run, which only grows. The longest one is complete.
+    void Restore(const CmCameras& stored) {
+        if (stored.size() > mCameras.size()) mCameras = stored;
+    }
+    // Corrects times in the future, which are from before the clock was set back. Returns true if there were any. The
+    // order stays.
     bool CorrectTimes();
     void Remove(const std::vector<SmDeletedCamera>& cameras);
     // Returns true if there were any.
@@ -30,8 +35,7 @@ public:
     void Clear() { mCameras.clear(); }
 
     const CmCameras& GetAll() const { return mCameras; }
-    // They are in the order of time, because a camera can have been handed to the name of one that was handed over
-    // before.
+    // They are in the order of time.
     std::vector<SmDeletedCamera> GetAllOf(const CmDirectory& bank) const;
 
 private:
