@@ -53,7 +53,12 @@ CmArchiveRuns::CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter
 bool CmArchiveRuns::AreStickersKnown() {
     if (mContext.stickers.AreStickersInitialized()) return true;
     if (!mEndOfWaitForStickers.IsOver()) return false;
-    if (mContext.stickers.UseRestoredStickers()) return true;
+    if (mContext.stickers.UseRestoredStickers()) {
+        if (mContext.events.GetProblems().Has(SmEventId::WaitingForStickers))
+            mContext.events.PostEvent({SmEventId::WaitingForStickers, SmSeverity::Info,
+                                       "A bank that was missing has returned with its stickers."});
+        return true;
+    }
     if (!mWaitReported.exchange(true))
         mContext.events.PostEvent({SmEventId::WaitingForStickers, SmSeverity::Warning,
                                    "Nothing is archived or deleted, because no client has sent its stickers!"});

@@ -491,6 +491,16 @@ TEST_P(Archiving, BeginsWithoutClientsOnceStickersHaveBeenStored) {
     mDatabase.Start({"a"});
     waitForClients();
     EXPECT_THAT(mDatabase.Read("Gate"), ElementsAre(0, 1));
+
+    // The only disk comes late.
+    const auto isWaiting = [&] { return mDatabase.events.GetProblems().Has(SmEventId::WaitingForStickers); };
+    mDatabase.Start({});
+    mClock.Advance(CmTimeSpan::FromMinutes(11));
+    Tick();
+    EXPECT_TRUE(isWaiting());
+    mDatabase->Public_AddBank(mDatabase.Describe("a"));
+    Tick();
+    EXPECT_FALSE(isWaiting());
 }
 
 TEST_P(Archiving, BeginsWithoutClientsIfTheLastOneHadNoStickers) {
