@@ -13,6 +13,9 @@ using NmTimeStamp::CmTimeSpan;
 namespace NmDatabase {
 namespace {
 
+// The log deletes old files, so whatever lasts has to be written again.
+const CmTimeSpan TimeToRepetition = CmTimeSpan::FromDays(1);
+
 // Warnings that a sound server causes too, for example when it creates a bank, are only for the log.
 bool IsProblem(const CmDatabaseEvent& event) {
     switch (event.GetId()) {
@@ -48,10 +51,11 @@ std::string WithoutNumbers(const std::string& message) {
 // The period is longer than any between two attempts to open a bank.
 CmEventLogger::CmEventLogger()
     : mErrors({.quiet = CmTimeSpan::FromMinutes(2),
-               .longest = CmTimeSpan::FromMinutes(-1),
+               .longest = TimeToRepetition,
                .most = 10'000,
                .otherReason = "Other errors",
-               .otherSource = ""}) {}
+               .otherSource = ""}),
+      mNextRepetition(NmThread::CmDeadline::After(TimeToRepetition)) {}
 
 void CmEventLogger::Open(const SmLoggingSettings& settings) {
     // Cutting a larger number to 32 bits could make it small, and the log would then delete files too early.
@@ -72,6 +76,7 @@ void CmEventLogger::Close() {
 }
 
 void CmEventLogger::OnEvent(const CmDatabaseEvent& event) {
+    RepeatProblems();
     if (event.GetSeverity() == SmSeverity::Internal) return;
     // The event that ends a lasting problem would otherwise be the last word if the problem begins again.
     const bool isRepeatable = event.GetSeverity() != SmSeverity::Info && !CmLastingProblems::IsAbout(event.GetId());
@@ -107,6 +112,19 @@ void CmEventLogger::WriteEnds(const std::list<CmEventSeries::SmSeries>& ended) {
     for (const CmEventSeries::SmSeries& each : ended)
         Write("INFO", "It happened " + std::to_string(each.count) + " more times until " + each.latest.GetAsString() +
                           ": " + each.reason.substr(0, each.reason.find('\n')));
+}
+
+void CmEventLogger::RepeatProblems() {
+    const CmLastingProblems* problems = nullptr;
+    {
+        const NmThread::CmScopedPlainLock lock(mRepetitionLock);
+        if (!mNextRepetition.IsOver()) return;
+        mNextRepetition = NmThread::CmDeadline::After(TimeToRepetition);
+        problems = mProblems;
+    }
+    if (problems == nullptr) return;
+    for (const CmDatabaseEvent& each : problems->GetAll())
+        Write(each.GetSeverityName(), "Since " + each.GetTime().GetAsString() + ": " + each.GetMessage());
 }
 
 void CmEventLogger::Write(const char* level, const std::string& text) {

@@ -93,6 +93,7 @@ struct CmServerImpl::SmRun final : ImSessionFactory {
 };
 
 CmServerImpl::CmServerImpl() {
+    mLogger.SetProblems(mEvents.GetProblems());
     mEvents.AddListenerForAllEvents(&mLogger, SmListenerOwnership::NotOwned);
     RegisterDatabaseTraceProvider();
 }

@@ -8,6 +8,7 @@
 #include "Database/Operations/ClientErrors.h"
 #include "Database/Operations/DirectRequestHandler.h"
 #include "Database/Operations/RequestError.h"
+#include "Database/Server/EventLogger.h"
 #include "Database/Server/ServerConfiguration.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
@@ -154,6 +155,36 @@ TEST_F(CmServerTest, LogsAnErrorThatRepeatsItselfOnceForEachCamera) {
         EXPECT_EQ(ReplaceAll(log, message, {}).size(), log.size() - 2 * message.size());
         EXPECT_THAT(log, testing::ContainsRegex("It happened 19 more times until .*: " + message));
     }
+}
+
+// The log deletes old files, so what is written only once disappears.
+TEST(EventLogger, WritesWhatLastsEachDay) {
+    CmManualClock clock;
+    clock.SetWallTime(NmTimeStamp::CmTimeStamp(2024, 3, 5, 12, 0, 0, 0, /*utc=*/false));
+    const CmTemporaryFolder folder;
+    CmLastingProblems problems;
+    CmEventLogger logger;
+    logger.SetProblems(problems);
+    SmLoggingSettings settings;
+    settings.path = folder.GetPath();
+    settings.prefix = "db";
+    settings.daysToKeep = 2;
+    logger.Open(settings);
+    const CmDatabaseEvent missing(SmEventId::BankUnavailable, SmSeverity::Error, "The disk is missing", {}, "/bank");
+    problems.Note(missing);
+    logger.OnEvent(missing);
+    for (int minute = 0; minute < 5 * 24 * 60; ++minute) {
+        logger.OnEvent({SmEventId::CreateLocalArchiveFailed, SmSeverity::Error, "The disk is full", {}, {}, "Gate"});
+        clock.Advance(NmTimeStamp::CmTimeSpan::FromMinutes(1));
+    }
+    logger.Close();
+    int files = 0;
+    for (const auto& file : std::filesystem::directory_iterator(folder.GetPath())) {
+        const std::string text = ReadText(file.path());
+        EXPECT_THAT(text, testing::AllOf(HasSubstr("The disk is missing"), HasSubstr("The disk is full")));
+        ++files;
+    }
+    EXPECT_GT(files, 0);
 }
 
 TEST_F(CmServerTest, StopEndsCallsThatWait) {
