@@ -126,7 +126,11 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
         const auto [available, isInVain, mayDelete] = PredictSpace(name, GetUsage(entries));
         std::erase_if(entries, [](const SmBankDiskSpace& entry) { return !entry.bank->IsWritable(); });
         if (entries.empty()) continue;
-        const ImStorageBank& firstBank = *entries.front().bank;
+        // Banks come and go, so the one that has reported the disk's problem also reports its end.
+        const auto reported = std::ranges::find_if(entries, [this](const SmBankDiskSpace& entry) {
+            return mServices.events.GetProblems().Has(SmEventId::NothingToDelete, entry.bank->GetDirectory());
+        });
+        const ImStorageBank& reporter = *(reported == entries.end() ? entries.front() : *reported).bank;
         CmBanksByAge banksByAge;
         for (const SmBankDiskSpace& entry : entries) AddBank(banksByAge, entry);
         const bool mustDelete = available < mLimits.forceDeleteLimit;
@@ -139,9 +143,9 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
             if (underWay) break;
         }
         if (!IsStopRequested()) {
-            const std::string disk = "The disk of the bank '" + firstBank.GetPath() + "' ";
+            const std::string disk = "The disk of the bank '" + reporter.GetPath() + "' ";
             ReportProblem(
-                SmEventId::NothingToDelete, firstBank, isInVain || (mustDelete && !underWay),
+                SmEventId::NothingToDelete, reporter, isInVain || (mustDelete && !underWay),
                 disk + (isInVain ? "gets no free space if archives are deleted, so no more are deleted for it! "
                                    "A snapshot, a recycle bin or another program holds the space."
                                  : "has less free space than the delete limit, and no archive that can be "
