@@ -173,7 +173,7 @@ TEST(EventLogger, WritesWhatLastsEachDay) {
     const CmDatabaseEvent missing(SmEventId::BankUnavailable, SmSeverity::Error, "The disk is missing", {}, "/bank");
     problems.Note(missing);
     logger.OnEvent(missing);
-    for (int minute = 0; minute < 5 * 24 * 60; ++minute) {
+    for (int minute = 0; minute < 5 * 24 * 60 + 60; ++minute) {
         logger.OnEvent({SmEventId::CreateLocalArchiveFailed, SmSeverity::Error, "The disk is full", {}, {}, "Gate"});
         clock.Advance(NmTimeStamp::CmTimeSpan::FromMinutes(1));
     }
