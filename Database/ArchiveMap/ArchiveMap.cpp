@@ -13,6 +13,7 @@ using NmThread::CmScopedCriticalSectionLock;
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
+using NmTimeStamp::SmStampKind;
 
 namespace NmDatabase {
 namespace {
@@ -50,9 +51,16 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
     archive.isReopened = !table->GetMetaDataValue(ReopenedKey).empty();
     archive.recordingTime = table->GetRecordingTime();
     archive.isAgeStored = !table->GetMetaDataValue(RecordingTimeKey).empty();
-    archive.notedArrivalTime = table->GetNotedArrivalTime();
-    archive.arrivalTime = FindArrivalTime(archive, archive.notedArrivalTime);
+    archive.arrivalTime = FindArrivalTime(archive, table->GetNotedArrivalTime());
     return archive;
+}
+
+// Returns where the archive is in the order of recording. Earlier versions have stored no places. Their archives come
+// first, in the order of their data, so they get times before 1970, where the places begin.
+CmTimeStamp FindPlaceInOrder(const SmArchiveTable& archive) {
+    constexpr std::uint64_t divisor = 256;  // Even the last possible time becomes one before 1970.
+    return archive.isAgeStored ? archive.recordingTime
+                               : CmTimeStamp::FromTicks(archive.slice.GetEnd().GetTicks() / divisor);
 }
 
 // A gap that is filled late has old pictures, and a clock that is ahead must not keep pictures any longer.
@@ -119,7 +127,8 @@ CmArchiveMap::CmTablePtr CmArchiveMap::RegisterQuietly(SmArchiveTable archive) {
     SmMappedArchive& stored = live.archives[archive.name];
     static_cast<SmArchiveTable&>(stored) = std::move(archive);
     stored.storedArrivalTime = stored.arrivalTime;
-    if (stored.isAgeStored) mNewestNotedArrival = std::max(mNewestNotedArrival, stored.notedArrivalTime);
+    stored.placeInOrder = FindPlaceInOrder(stored);
+    mHighestPlace = std::max(mHighestPlace, stored.placeInOrder);
     live.timeline.Add(stored);
     AddToOrder(mBanks[stored.bank], stored);
     // Versions that know no ages copy that of the live table into all archives that they make. The records are right.
@@ -127,7 +136,10 @@ CmArchiveMap::CmTablePtr CmArchiveMap::RegisterQuietly(SmArchiveTable archive) {
     if (previous != nullptr && previous->recordingTime == stored.recordingTime &&
         previous->slice.GetBegin() != stored.slice.GetBegin())
         for (SmMappedArchive* const each : {&live.archives.at(previous->name), &stored}) {
-            each->storedArrivalTime = std::max(each->storedArrivalTime, each->slice.GetEnd());
+            const CmTimeStamp end = each->slice.GetEnd();
+            each->storedArrivalTime = std::max(each->storedArrivalTime, end);
+            if (each->isAgeStored)
+                each->placeInOrder = std::max(each->placeInOrder, std::min(end, CmTimeStamp(SmStampKind::Now)));
             ChangeArrivalTime(mBanks[each->bank], *each, each->storedArrivalTime);
         }
     UpdateLock(live, stored);
@@ -149,7 +161,7 @@ CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(CmTableArchiveMap& live, CmNam
     SmMappedArchive& archive = found->second;
     SmBankArchives& bank = mBanks[archive.bank];
     RemoveFromOrder(bank, archive);
-    if (bank.byAge.empty()) mBanks.erase(archive.bank);
+    if (bank.byPlace.empty()) mBanks.erase(archive.bank);
     live.timeline.Remove(archive);
     CmTablePtr table = std::move(archive.table);
     live.archives.erase(found);
@@ -158,13 +170,15 @@ CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(CmTableArchiveMap& live, CmNam
 
 void CmArchiveMap::AddToOrder(SmBankArchives& bank, SmMappedArchive& archive) {
     archive.period = GetPeriod(archive);
-    archive.placeByArrival = bank.byArrival.emplace(archive.arrivalTime, &archive);
-    archive.placeByAge = bank.byAge.emplace(archive.period.GetBegin(), &archive);
+    archive.entryByPlace = bank.byPlace.emplace(archive.placeInOrder, &archive);
+    archive.entryByArrival = bank.byArrival.emplace(archive.arrivalTime, &archive);
+    archive.entryByAge = bank.byAge.emplace(archive.period.GetBegin(), &archive);
 }
 
 void CmArchiveMap::RemoveFromOrder(SmBankArchives& bank, const SmMappedArchive& archive) {
-    bank.byArrival.erase(archive.placeByArrival);
-    bank.byAge.erase(archive.placeByAge);
+    bank.byPlace.erase(archive.entryByPlace);
+    bank.byArrival.erase(archive.entryByArrival);
+    bank.byAge.erase(archive.entryByAge);
 }
 
 void CmArchiveMap::ChangeArrivalTime(SmBankArchives& bank, SmMappedArchive& archive, CmTimeStamp time) {
@@ -178,7 +192,7 @@ bool CmArchiveMap::FollowClock(const ImStorageBank* bank) const {
     const auto found = mBanks.find(bank);
     if (found == mBanks.end()) return true;
     SmBankArchives& archives = found->second;
-    const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
+    const CmTimeStamp now(SmStampKind::Now);
     // If the clock has been set forward, it was behind for a while, and the tables were right.
     const CmTimeStamp monotonicStart = now - CmTimeSpan::FromTicks(NmThread::CmClock::GetMonotonicTime() / 100);
     if (std::exchange(archives.monotonicStart, monotonicStart) + CmTimeSpan::FromMinutes(1) < monotonicStart)
@@ -227,11 +241,11 @@ void CmArchiveMap::RemoveArchivesOfBank(const ImStorageBank* bank) {
     for (bool done = false; !done; NmThread::GiveWay()) {
         std::vector<CmTablePtr> removed;
         const CmScopedCriticalSectionLock lock(mLock);
-        for (done = FindBank(bank).byAge.empty(); !done && removed.size() < ArchivesInPortion;
-             done = FindBank(bank).byAge.empty()) {
+        for (done = FindBank(bank).byPlace.empty(); !done && removed.size() < ArchivesInPortion;
+             done = FindBank(bank).byPlace.empty()) {
             // Stay with one live table, because its archives lie close together in memory. Removing the newest first
             // moves the fewest entries of its timeline.
-            const SmArchiveTable* next = FindBank(bank).byArrival.rbegin()->second;
+            const SmArchiveTable* next = FindBank(bank).byPlace.rbegin()->second;
             const auto entry = mLiveTables.find(next->archiveSource);
             CmTableArchiveMap& live = entry->second;
             mChangedLiveTables.insert(entry->first);
@@ -249,7 +263,7 @@ void CmArchiveMap::RemoveArchivesOfBank(const ImStorageBank* bank) {
 
 bool CmArchiveMap::GiveUpArchivesOfBankUnlessLocked(const ImStorageBank* bank) {
     const CmScopedCriticalSectionLock lock(mLock);
-    const CmArchiveOrder& archives = FindBank(bank).byArrival;
+    const CmArchiveOrder& archives = FindBank(bank).byPlace;
     if (std::any_of(archives.begin(), archives.end(), [](const auto& each) { return each.second->locked; }))
         return false;
     mGivenUpBanks.insert(bank);
@@ -274,7 +288,7 @@ void CmArchiveMap::Clear() {
     mBanks.clear();
     mGivenUpBanks.clear();
     mChangedLiveTables.clear();
-    mNewestNotedArrival = {};
+    mHighestPlace = {};
 }
 
 const CmArchiveMap::CmTableArchiveMap& CmArchiveMap::FindLiveTable(const std::string& liveName) const {
@@ -361,9 +375,21 @@ std::optional<CmTimeStamp> CmArchiveMap::GetAgeBefore(const std::string& liveNam
     return age;
 }
 
-CmTimeStamp CmArchiveMap::GetNewestNotedArrival() const {
+CmTimeStamp CmArchiveMap::GetHighestPlace() const {
     const CmScopedCriticalSectionLock lock(mLock);
-    return mNewestNotedArrival;
+    return mHighestPlace;
+}
+
+void CmArchiveMap::NotePlace(const CmTable& table) {
+    if (table.GetMetaDataValue(RecordingTimeKey).empty()) return;
+    const CmTimeStamp place = table.GetRecordingTime();
+    const CmScopedCriticalSectionLock lock(mLock);
+    mHighestPlace = std::max(mHighestPlace, place);
+}
+
+void CmArchiveMap::NoteArrival(CmTable& liveTable) {
+    liveTable.NoteArrival(GetHighestPlace());
+    NotePlace(liveTable);
 }
 
 CmNameMap<SmArchiveBankUsage> CmArchiveMap::GetBankInfo(const CmTable& table) const {
@@ -471,7 +497,7 @@ bool CmArchiveMap::IsLocked(const CmTable& table) const {
 std::uint64_t CmArchiveMap::GetLockedArchiveSizeOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     std::uint64_t size = 0;
-    for (const auto& each : FindBank(bank).byArrival)
+    for (const auto& each : FindBank(bank).byPlace)
         if (each.second->locked) size += each.second->size;
     return size;
 }
@@ -479,7 +505,7 @@ std::uint64_t CmArchiveMap::GetLockedArchiveSizeOfBank(const ImStorageBank* bank
 std::list<std::string> CmArchiveMap::GetLockedArchivesOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     std::list<std::string> names;
-    for (const auto& each : FindBank(bank).byArrival)
+    for (const auto& each : FindBank(bank).byPlace)
         if (each.second->locked) names.push_back(each.second->name);
     return names;
 }
@@ -488,8 +514,8 @@ std::optional<ImDatabaseArchives::SmAges> CmArchiveMap::GetAgesInBank(const ImSt
     while (!FollowClock(bank)) NmThread::GiveWay();
     const CmScopedCriticalSectionLock lock(mLock);
     const SmBankArchives& archives = FindBank(bank);
-    if (archives.byAge.empty()) return std::nullopt;
-    return SmAges{archives.byArrival.begin()->first, archives.byAge.begin()->first};
+    if (archives.byPlace.empty()) return std::nullopt;
+    return SmAges{archives.byPlace.begin()->first, archives.byAge.begin()->first};
 }
 
 std::optional<CmTimeStamp> CmArchiveMap::GetNewestArrival(CmTimeStamp before) const {
@@ -539,7 +565,7 @@ std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesToFreeSpace(const ImStora
     };
     const auto isOld = [&](const SmArchiveTableInfo& each) { return each.period.GetBegin() < olderThan; };
     search(
-        &SmBankArchives::byArrival, [&](const auto&) { return bytes == 0; },
+        &SmBankArchives::byPlace, [&](const auto&) { return bytes == 0; },
         [&](const auto& each) { return isOld(each) && !judged.insert(each.name).second; });
     search(
         &SmBankArchives::byAge, [&](const auto& each) { return !isOld(each); },
@@ -551,8 +577,7 @@ std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesOlderThan(const ImStorage
                                                                  CmTimeSpan maximumAge) const {
     // Without a limit, this includes what is ahead of a clock that was set back.
     const bool isAll = maximumAge == CmTimeSpan();
-    return GetArchivesToFreeSpace(
-        bank, 0, isAll ? CmTimeStamp(NmTimeStamp::SmStampKind::Maximum) : GetTimeAgo(maximumAge), nullptr);
+    return GetArchivesToFreeSpace(bank, 0, isAll ? CmTimeStamp(SmStampKind::Maximum) : GetTimeAgo(maximumAge), nullptr);
 }
 
 }  // namespace NmDatabase

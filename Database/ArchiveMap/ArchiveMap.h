@@ -96,8 +96,12 @@ public:
     std::optional<CmTimeStamp> GetEarliestMediaTime(const std::string& liveName) const;
     // Returns the latest age of the archives that end at or before the time; see CmTable::GetRecordingTime.
     std::optional<CmTimeStamp> GetAgeBefore(const std::string& liveName, CmTimeStamp time) const;
-    // Returns the latest time that the clock has ever said when an archive arrived; see CmTable::NoteArrival.
-    CmTimeStamp GetNewestNotedArrival() const;
+    // Returns the highest place in the order of recording that any table of any bank has had.
+    CmTimeStamp GetHighestPlace() const;
+    // Call this for each live table that is loaded, or that has got another place.
+    void NotePlace(const CmTable& table);
+    // See CmTable::NoteArrival.
+    void NoteArrival(CmTable& liveTable);
     // Returns the bytes of the table and its archives for each storage id.
     CmNameMap<SmArchiveBankUsage> GetBankInfo(const CmTable& table) const;
     // The options are SmSelectTables bits. Archives come before their live table.
@@ -160,13 +164,14 @@ private:
     struct SmMappedArchive;
     using CmArchiveOrder = std::multimap<CmTimeStamp, SmMappedArchive*>;
     struct SmBankArchives {
-        CmArchiveOrder byArrival, byAge;
+        CmArchiveOrder byPlace, byArrival, byAge;
         CmTimeStamp monotonicStart;  // The time of day at which the monotonic clock began, at the last FollowClock.
     };
     struct SmMappedArchive : SmArchiveTable {
         NmTimeStamp::CmTimeSlice period;  // See SmArchiveTableInfo.
         CmTimeStamp storedArrivalTime;    // FollowClock may assume another one.
-        CmArchiveOrder::iterator placeByArrival, placeByAge;
+        CmTimeStamp placeInOrder;         // Of recording. The stored one, if there is any.
+        CmArchiveOrder::iterator entryByPlace, entryByArrival, entryByAge;
     };
     struct CmTableArchiveMap {
         CmNameMap<SmMappedArchive> archives;  // Those with data.
@@ -207,7 +212,7 @@ private:
     mutable std::map<const ImStorageBank*, SmBankArchives> mBanks NM_GUARDED_BY(mLock);  // See FollowClock.
     std::set<const ImStorageBank*> mGivenUpBanks NM_GUARDED_BY(mLock);
     CmNameSet mChangedLiveTables NM_GUARDED_BY(mLock);
-    CmTimeStamp mNewestNotedArrival NM_GUARDED_BY(mLock);
+    CmTimeStamp mHighestPlace NM_GUARDED_BY(mLock);
 };
 
 }  // namespace NmDatabase

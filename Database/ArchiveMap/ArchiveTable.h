@@ -69,7 +69,6 @@ struct SmArchiveTable {
     bool isAgeStored = true;  // Versions that knew no ages have not stored any.
     // When its first record arrived. It is the age, unless the server's clock was set back.
     NmTimeStamp::CmTimeStamp arrivalTime;
-    NmTimeStamp::CmTimeStamp notedArrivalTime;  // What the clock said then.
     std::vector<SmArchiveColumnRange> columns;
     bool isReopened = false;  // See ReopenedKey.
     bool buffering = false;   // It holds buffered records that a commit of the live table must reach.

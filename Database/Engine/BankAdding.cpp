@@ -347,7 +347,10 @@ CmTableList CmBankOperations::AddTables(ImStorageBank& bank, CmNewTables&& table
                 continue;
             }
             const CmTablePtr& shared = added.emplace_back(mContext.tables.AddTable(name, std::move(table)));
-            if (!shared->IsLiveTable()) archives.push_back(shared);
+            if (shared->IsLiveTable())
+                mContext.archiveMap.NotePlace(*shared);
+            else
+                archives.push_back(shared);
         }
         mContext.archiveMap.AddArchiveTablesFromColumnBanks(archives);
     }

@@ -634,22 +634,29 @@ TEST_P(Engine, AClockThatIsAheadAfterEachStartDeletesNothing) {
     EXPECT_EQ(db.Read("Gate").size(), 15u);
 }
 
-TEST_P(Engine, WhileAClockIsBehindASizeLimitDeletesTheOldestFirst) {
-    CmManualClock clock(SmSleeps::AdvanceTheClock);
-    std::vector<std::string> archives;
-    const auto record = [&](const std::string& camera, int number) {
-        CmTestRecorder(*db, camera, db.GetPath("a")).Write(number, std::string(300'000, '.'));
-        archives.push_back(db.Split(camera));
-    };
-    for (const int number : {0, 10, 20}) {
-        clock.SetWallTime(TimeOfRecord(number));
-        record(number == 10 ? "Door" : "Gate", number);
+TEST_P(Engine, AfterAClockWasBehindASizeLimitDeletesTheOldestFirst) {
+    constexpr int years = 700 * 24 * 3600;
+    // The pictures have the cameras' times, or those of the server, as in a vehicle.
+    for (const auto& [bank, wrongBy] : {std::pair("a", 0), std::pair("b", years)}) {
+        CmManualClock clock(SmSleeps::AdvanceTheClock);
+        std::vector<std::string> archives;
+        const auto record = [&](const std::string& camera, int number) {
+            CmTestRecorder(*db, camera + bank, db.GetPath(bank)).Write(number, std::string(300'000, '.'));
+            archives.push_back(db.Split(camera + bank));
+        };
+        for (const int number : {0, 10, 20}) {
+            clock.SetWallTime(TimeOfRecord(number));
+            record(number == 10 ? "Door" : "Gate", number);
+        }
+        clock.SetWallTime(TimeOfRecord(-years));
+        Restart();
+        record("Gate", 30 - wrongBy);
+        record("Door", 40 - wrongBy);
+        clock.SetWallTime(TimeOfRecord(50));
+        Restart();
+        record("Gate", 50);
+        ExpectASizeLimitDeletesTheFirst(archives, bank);
     }
-    clock.SetWallTime(TimeOfRecord(-700 * 24 * 3600));
-    Restart();
-    record("Gate", 30);
-    record("Door", 40);
-    ExpectASizeLimitDeletesTheFirst(archives, "a");
 }
 
 TEST_P(Engine, WhatAnEarlierVersionHasRecordedGoesFirstAlsoIfItsClockWasAhead) {

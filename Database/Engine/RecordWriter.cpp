@@ -153,7 +153,7 @@ void CmRecordWriter::SplitIfStretched(SmWriteCheckState& state, CmTable& table, 
     // A table that only grows is split by the next periodic check.
     const bool isStretched = all.GetEnd() > all.GetBegin() + longest &&
                              (added.GetBegin() > stored.GetEnd() + pause || stored.GetBegin() > added.GetEnd() + pause);
-    const bool isOld = table.GetRecordingTime() + longest + pause < CmTimeStamp(NmTimeStamp::SmStampKind::Now);
+    const bool isOld = table.GetNotedArrivalTime() + longest + pause < CmTimeStamp(NmTimeStamp::SmStampKind::Now);
     if (stored.IsValid() && (isStretched || isOld)) {
         TableReservationsScope scope(mContext.reservations);
         // A table that is only old can wait for the next check. A record from another time must not enter it.
@@ -195,8 +195,7 @@ bool CmRecordWriter::CheckDiskSpace(SmWriteCheckState& state, CmTable& table, Cm
                  CmWriteCursorNoDiskSpaceError::NoDiskSpace);
     // Buffered records usually get their arrival time when they are committed. A table with an old time gets a new one
     // now: after a power cut, a repair recovers the records, and retention would delete them because of the old time.
-    if (!table.IsBuffering() || table.IsOlderThan(CmTimeSpan::FromMinutes(60)))
-        table.NoteArrival(mContext.archiveMap.GetNewestNotedArrival());
+    if (!table.IsBuffering() || table.IsOlderThan(CmTimeSpan::FromMinutes(60))) mContext.archiveMap.NoteArrival(table);
     return true;
 }
 

@@ -39,7 +39,7 @@ bool CmTableArchives::Commit(CmTable& table, CmTimeStamp from, SmSequence sequen
         // This must not keep the table from committing its own records. The second attempt reports the error.
     }
     try {
-        table.NoteArrival(mMap.GetNewestNotedArrival());
+        mMap.NoteArrival(table);
         const bool committed = table.CommitPreBuffer(from, sequence);
         // The table may have been split since the archives were committed.
         CommitArchives(table, from);

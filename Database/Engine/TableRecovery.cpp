@@ -170,6 +170,7 @@ void CmBankOperations::PlayWaitingTables(ImStorageBank& bank) {
             if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank || mContext.tables.HasTable(name))
                 return;
             const CmTablePtr added = mContext.tables.AddTable(name, std::move(table));
+            mContext.archiveMap.NotePlace(*added);
             if (!other) return;
             mContext.archiveMap.AddArchiveTableFromColumnBanks(folder, added);
             mContext.waitingTables.Remove(bank.GetDirectory(), folder);

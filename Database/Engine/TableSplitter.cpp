@@ -55,18 +55,18 @@ SmTableBankCacheInformation DescribeArchive(const CmTable& live, const std::stri
     return archive;
 }
 
-// The settings with which the live table continues. Only its age differs. A writer goes on at once.
-SmTableConfiguration GetFollowingSettings(const CmTable& live) {
+// The settings with which the live table continues. Only its place differs. A writer goes on at once.
+SmTableConfiguration GetFollowingSettings(const CmTable& live, CmTimeStamp highestPlace) {
     SmTableConfiguration settings = live.GetConfiguration();
     settings.metaData.erase(ReopenedKey);
-    const CmTimeStamp now(SmStampKind::Now);
-    CmTimeStamp age = CmTable::GetNextAge(live.GetRecordingTime());
+    CmTimeStamp place = live.GetRecordingTime() + CmTimeSpan::FromMilliseconds(1);
     if (live.HasWriteCursor()) {
+        const CmTimeStamp now(SmStampKind::Now);
+        place = std::max(place, CmTable::GetPlaceAfter(highestPlace));
         settings.metaData.erase(ArrivalTimeKey);
-        if (now < age) settings.metaData[ArrivalTimeKey] = ToText(now);
-        age = std::max(age, now);
+        if (now < place) settings.metaData[ArrivalTimeKey] = ToText(now);
     }
-    settings.metaData[RecordingTimeKey] = ToText(age);
+    settings.metaData[RecordingTimeKey] = ToText(place);
     return settings;
 }
 
@@ -195,19 +195,19 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
 void CmTableSplitter::HandOverRecords(CmTable& live, const CmTablePtr& archive, CmFolderSwap& swap,
                                       SmContinuity continuity) {
     // Buffered records can still be committed in the archive.
-    Attempt([&] { live.NoteArrival(mContext.archiveMap.GetNewestNotedArrival()); });
+    Attempt([&] { mContext.archiveMap.NoteArrival(live); });
     // Some earlier versions leave the live table its age when they split it.
     const std::optional<CmTimeStamp> before =
         mContext.archiveMap.GetAgeBefore(live.GetName(), live.GetStoredTimeSlice().GetBegin());
     if (before > live.GetRecordingTime()) {
-        live.SetRecordingTime(CmTable::GetNextAge(*before));
+        live.SetRecordingTime(*before + CmTimeSpan::FromMilliseconds(1));
         live.SetMetaDataValue(ArrivalTimeKey, {});
     }
     const CmScopedTableOpen open(*archive);
     std::optional<CmTableSplit> split(std::in_place, live, *archive);
     const std::vector<std::string> emptyColumns = split->GetEmptyColumns();
     const SmTableBankCacheInformation archived = DescribeArchive(live, archive->GetName(), emptyColumns);
-    const SmTableConfiguration continued = GetFollowingSettings(live);
+    const SmTableConfiguration continued = GetFollowingSettings(live, mContext.archiveMap.GetHighestPlace());
     CmFirstError error;
     error.Try([&] { swap.Run(archived, continued); });
     if (swap.GetState() == CmFolderSwap::SmState::Stuck) {
@@ -220,6 +220,7 @@ void CmTableSplitter::HandOverRecords(CmTable& live, const CmTablePtr& archive, 
     error.Try([&] { split->ExchangeStorage(); });
     archive->GetTableBank()->ApplyConfiguration(archived.configuration);
     live.GetTableBank()->ApplyConfiguration(continued);
+    mContext.archiveMap.NotePlace(live);
     error.Try([&] { archive->SetPrebufferConfiguration(live.GetPrebufferMode(), live.GetBufferKeepTime()); });
     error.Try([&] { split->Resume(continuity); });
     split.reset();
@@ -290,7 +291,7 @@ std::vector<std::string> CmTableSplitter::GetNewestHour(const std::string& name)
 
 bool CmTableSplitter::IsSplitDue(CmTable& table, std::uint64_t maximumSize, CmTimeSpan maximumSpan) {
     if (!table.HasData()) return false;
-    const CmTimeStamp begun = table.GetRecordingTime(), now(SmStampKind::Now);
+    const CmTimeStamp begun = table.GetNotedArrivalTime(), now(SmStampKind::Now);
     return (maximumSize != 0 && table.GetSize() >= maximumSize &&
             table.GetSize() - table.GetUnusedSize() >= maximumSize) ||
            table.GetDuration() >= maximumSpan || (begun < now && now - begun >= maximumSpan);

@@ -372,12 +372,13 @@ public:
     // The records' own times follow the camera's clock, which can be wrong. An empty live table is a little younger
     // than the archive that was split from it: the tables of a camera are ordered by their ages.
 
-    // Returns the age of a table that follows one of this age. While the clock is behind the ages, the result is the
-    // clock's time plus whole minutes. So if two disks are never there together, their tables still get different ages.
-    static CmTimeStamp GetNextAge(CmTimeStamp age);
+    // Returns the place of a table whose first record arrives now: the clock's time, or just after the highest place so
+    // far if that is later. If the clock is behind by minutes, it is the clock's time plus whole minutes. So if two
+    // disks are never there together, their tables still get different places.
+    static CmTimeStamp GetPlaceAfter(CmTimeStamp highest);
     // Call this before records are written or committed. If the table is empty, or has only buffered records, it gets a
-    // new age, which is saved. If the clock is behind, perhaps only what other tables have noted before tells so.
-    void NoteArrival(CmTimeStamp notedBefore = {});
+    // new place, which is saved.
+    void NoteArrival(CmTimeStamp highestPlace = {});
     // Without a note, as in archives of earlier versions, this is the end of the data.
     CmTimeStamp GetRecordingTime() const;
     // After the server's clock was set back, the ages run ahead of it. So ask this, and not the age, for a comparison

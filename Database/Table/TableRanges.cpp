@@ -171,13 +171,14 @@ std::uint64_t CmTable::GetUnusedSize() const {
     return std::min(size, GetSizeUnlocked());
 }
 
-CmTimeStamp CmTable::GetNextAge(CmTimeStamp age) {
+CmTimeStamp CmTable::GetPlaceAfter(CmTimeStamp highest) {
     constexpr std::int64_t minute = 60'000;
-    const std::int64_t before = age.GetAsMilliseconds(), now = CmTimeStamp(SmStampKind::Now).GetAsMilliseconds();
-    return CmTimeStamp(now < before ? now + ((before - now) / minute + 1) * minute : before + 1);
+    const std::int64_t before = highest.GetAsMilliseconds(), now = CmTimeStamp(SmStampKind::Now).GetAsMilliseconds();
+    return CmTimeStamp(before < now + minute ? std::max(now, before + 1)
+                                             : now + ((before - now) / minute + 1) * minute);
 }
 
-void CmTable::NoteArrival(CmTimeStamp notedBefore) {
+void CmTable::NoteArrival(CmTimeStamp highestPlace) {
     const CmScopedCriticalSectionLock lock(mLock);
     const bool isWaiting = mBuffering && !HasData();
     if (!IsLiveTable() || (!IsEmpty() && !isWaiting)) return;
@@ -185,7 +186,7 @@ void CmTable::NoteArrival(CmTimeStamp notedBefore) {
     constexpr CmTimeSpan harmless = CmTimeSpan::FromMinutes(60);
     const SmReplacement replacement = IsOlderThan(harmless) ? SmReplacement::Durable : SmReplacement::Eventual;
     const CmTimeStamp now(SmStampKind::Now);
-    const CmTimeStamp age = std::max(GetRecordingTime(), now < notedBefore ? GetNextAge(notedBefore) : now);
+    const CmTimeStamp age = std::max(GetRecordingTime(), GetPlaceAfter(highestPlace));
     SetRecordingTime(age);
     SetMetaDataValue(ArrivalTimeKey, now < age ? std::to_string(now.GetAsMilliseconds()) : "");
     mBank->SaveConfiguration(replacement);
