@@ -58,10 +58,13 @@ void CmLog::FindFiles() {
     std::list<CmFile> files;
     std::list<NmFile::CmDirectory> ignored;
     mDirectory.ListFilter(files, ignored, [](const std::string&, bool isDirectory) { return !isDirectory; });
-    for (const CmFile& file : files)
-        if (const std::optional<SmLogFileName> name = ParseLogFileName(mPrefix, file.GetName()))
-            // Somebody may have named a file with a date that does not exist. It is not part of the log.
-            NmError::Attempt([&] { mDays[MidnightOf(*name)][name->number] = file; });
+    for (const CmFile& file : files) {
+        const std::optional<SmLogFileName> name = ParseLogFileName(mPrefix, file.GetName());
+        std::optional<CmTimeStamp> midnight;
+        // Somebody may have named a file with a date that does not exist. It is not part of the log.
+        if (name) NmError::Attempt([&] { midnight = MidnightOf(*name); });
+        if (midnight) mDays[*midnight][name->number] = file;
+    }
 }
 
 void CmLog::Close() {
