@@ -907,6 +907,67 @@ TEST_F(StorageExport, NobodyCanChangeAnExportWithoutTheKey) {
     }
 }
 
+// The exported folder holds two parts of a recording, and what another export can leave behind if it is interrupted.
+TEST_F(StorageExport, TheScriptCountsTheRecordsThatArePlayed) {
+    const std::string bank = mFolder / "case", unfinished = bank + "/yard_TEMP";
+    {
+        const CmTestServer server;
+        for (const int begin : {10, 0})
+            CmTestRecording(server, "Kran", CmTestRecording::Signed).Add(MakePictures(begin, begin + 20, 80 + begin));
+        const std::string table = "<table><name>Kran</name></table>";
+        ASSERT_EQ(Export({server.DescribeSource("<name>Kran</name>"), Generate, "case", table}).status, StatusSuccess);
+    }
+    std::string archive;
+    for (const auto& entry : fs::directory_iterator(bank))
+        if (entry.path().filename().string().starts_with("Kran_")) archive = entry.path().filename();
+    ASSERT_NE(archive, "");
+    for (const char* const file : {"/cache.xml", "/synckey"}) fs::remove(bank + file);
+    fs::create_directories(unfinished + "/" + MediaColumnName);
+    for (const std::string file : {"/config.xml.tmp", "/config_copy.xml", "/temporary.txt"})
+        WriteText(unfinished + file, "");
+    WriteText(unfinished + "/config.xml", ReplaceAll(ReadText(bank + "/" + archive + "/config.xml"), "Kran", "yard"));
+    WriteText(unfinished + "/repair.txt", "yard");
+    WriteText(bank + "/stickers.xml.tmp", "<");
+
+    const auto rename = [&](const std::string& name) {
+        return [=](const std::string& changed) { fs::rename(changed + archive, changed + name); };
+    };
+    const auto changeSource = [&](const std::string& source) {
+        return [=](const std::string& changed) {
+            for (const std::string& file : {archive + "/config.xml", archive + "/config_copy.xml"})
+                WriteText(changed + file, ReplaceAll(ReadText(changed + file), ">Kran<", ">" + source + "<"));
+        };
+    };
+    const struct {
+        const char* name;
+        std::function<void(const std::string& changed)> change;
+        bool isRefused;
+    } cases[] = {
+        {"Unchanged", [](const auto&) {}, false},
+        {"AnotherCase", changeSource("KRAN"), false},
+        {"AnotherLetterThatLooksAlike", changeSource("\u212Aran"), false},
+        {"NameOfAFile", rename("identitycheck.txt"), true},
+        {"NameOfAnInterruptedSplit", rename("Kran_TEMP"), true},
+        {"FolderIsALink",
+         [&](const auto& changed) {
+             fs::remove_all(changed + "Kran");
+             fs::create_directory_symlink(bank + "/Kran", changed + "Kran");
+         },
+         true},
+        {"BecomesAPartWhenRepaired", [](const auto& changed) { WriteText(changed + "yard_TEMP/repair.txt", "Kran"); },
+         true},
+    };
+    for (const auto& [name, change, isRefused] : cases) {
+        SCOPED_TRACE(name);
+        const std::string changed = mFolder / name;
+        fs::copy(bank, changed, fs::copy_options::recursive);
+        change(changed + "/");
+        const std::string output = CmProgram({"python3", SCRIPT, changed + "/Kran"}).ReadAll();
+        const auto played = CmTestPlayer(DescribeBankSource(changed, "Kran")).Walk();
+        EXPECT_EQ(output.starts_with(std::to_string(played.size()) + " records verified"), !isRefused) << output;
+    }
+}
+
 TEST_F(StorageExport, KeepsSignedBlocksAndBarePicturesAsTheyWereSigned) {
     mCamera.AddRecords(MakeVideoClip({.pictures = 10}));
     const CmTestServer server;

@@ -5,8 +5,8 @@
     check_signatures.py CERTIFICATE FOLDER   does the same for records that were played
     check_signatures.py CERTIFICATE          prints the fingerprint of the key in the file
 
-TABLE is the table's folder in the exported folder. It must not be encrypted. The exported folder may hold several
-cameras, but nothing that an export does not write. Otherwise a player could show more than what was signed, or less.
+TABLE is the table's folder in the exported folder. It must not be encrypted. All folders that are played as this table
+count. If a player could show more than their records, or less, the export is refused.
 
 CERTIFICATE is a table's "Public Key Certificate.xml". FOLDER holds what was played: for the records N = 1, 2, ..., the
 property Exported_Signatures as N.signature and the packets as N-1.packet, N-2.packet, ...
@@ -31,11 +31,16 @@ MEDIA = "7ea9b53b-749e-420b-891b-43b238f6144e"
 SIGNATURES = "2df16e48-06be-11e1-a0ff-e1314924019b"
 COLUMNS = [MEDIA, SIGNATURES, "8b742df9-5ba1-49df-ace1-66e54f5dc295", "908d3e34-3510-4372-9e3f-20c53b92490a",
            "f3f39289-0372-410d-8936-802b1e627567"]
-# What may lie in the exported folder; see doc/database-bank-folder.md. The paths of folders end with a slash.
+# What may lie in a folder that is played; see doc/database-bank-folder.md. The paths of folders end with a slash.
 FILES = re.compile(
-    r"(config|config_copy|cache|stickers|stickers_copy)\.xml|synckey|(bank_owner|no_stickers)\.txt|lost\+found/.*"
-    r"|([^/]+/)?desktop\.ini|[^/]+/((config|config_copy)\.xml)?"
-    rf"|[^/]+/({'|'.join(COLUMNS)})/((pindex|cindex|sindex\d+)\.idx|block\d+\.blk|Public Key Certificate\.xml)?")
+    r"desktop\.ini|(config|config_copy)\.xml"
+    rf"|({'|'.join(COLUMNS)})/((pindex|cindex|sindex\d+)\.idx|block\d+\.blk|Public Key Certificate\.xml)?")
+# Players find no table with one of these names.
+RESERVED = re.compile(
+    r" *|.*[\\\0-\x1f\x7f-\x9f\ufffe\uffff].*|lost\+found|synckey|desktop\.ini|__testing_writable__"
+    r"|(bank_owner|bankchk|identitycheck|no_stickers|postponed_repairs)\.txt"
+    r"|(archives_cache|cache|config(_copy|\.backup)?|stickers(_copy)?)\.xml(\.tmp|,corrupt)?", re.A | re.I | re.S)
+ARCHIVE = rb"_local_\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d(_\d+)?"  # What follows a table's name in that of its archives.
 
 
 def element(name, content="[^<]*", count="?"):
@@ -53,8 +58,10 @@ SETTINGS = (element("description") + element("group") + element("encryption", EN
             element("meta_data", element('entry key="[^"<]*"', count="+") + r"\s*") +
             element("signing_algorithm", "SHA2") + element("column", COLUMN, "*") + r"\s*")
 TABLES = element("table", element("name") + element("size", NUMBER) + SETTINGS, "*") + r"\s*"
-SETTINGS_FILE = re.compile(r'<\?xml version="1\.0" encoding="UTF-8" standalone="no" \?>\s*'
-                           rf'<bank version="1\.2">({SETTINGS}|{TABLES})</bank>\s*(<!-- crc32 \w+ -->)?', re.ASCII)
+DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="no" ?>'
+BANK = '<bank version="1.2">'
+SETTINGS_FILE = re.compile(
+    rf"{re.escape(DECLARATION)}\s*{re.escape(BANK)}({SETTINGS}|{TABLES})</bank>\s*(<!-- crc32 \w+ -->)?", re.ASCII)
 # The text archive of a signature up to its bytes, and what is between them and the signer; see doc/database-signing.md.
 SIGNED = re.compile(rb"1 2\n0 (?:11|64) (\w+) 0 0 \d+(?: 0){7}((?: \d+ \d+ 64 \w{64})+) ")
 SIGNER = re.compile(rb" ([01]) 5 1 2\n1 ")
@@ -177,7 +184,10 @@ def read_settings(path):
     def has_repetition(parent):
         return len({(child.tag, child.get("key"), child.findtext("name")) for child in parent}) != len(parent)
 
-    text = path.read_text("utf-8")
+    text = path.read_text("utf-8") if path.exists() else ""
+    start, _, rest = text.partition(BANK)
+    if start.strip("\0\t\n ") in ("", DECLARATION) and "</bank" not in rest:
+        return []  # Players also pass over a file that an interrupted export has left incomplete.
     root = ElementTree.fromstring(text)
     if not SETTINGS_FILE.fullmatch(text) or any(map(has_repetition, root.iter())):
         sys.exit(f"{path} is not as an export writes it")
@@ -198,33 +208,53 @@ def has_times(settings, table, is_live):
     return not said
 
 
+def fold(name):
+    """Returns a name as the database compares it: only the letters A to Z have no case."""
+    return name.encode().lower()
+
+
+def check_part(part, sources, settings):
+    """Returns when the part was recorded. Players could leave it out if it were not as an export writes it."""
+    is_live = sources == {b""}
+    ages = {each.findtext("meta_data/entry[@key='table:recorded']", "") for each in settings}
+    if len(sources) != 1 or len(ages) != 1 or not re.fullmatch("[0-9]{1,14}", *ages):
+        sys.exit(f"{part} has no settings, or some that contradict each other")
+    is_archive = re.fullmatch(re.escape(*sources) + ARCHIVE, fold(part.name))
+    if RESERVED.fullmatch(part.name) or not (is_live or is_archive):
+        sys.exit(f"{part} has another name than an export gives it")
+    if any(each.find("encryption") is not None for each in settings):
+        sys.exit("The table is encrypted. Copy it first, with an export that includes the signatures")
+    for path in part.rglob("*"):
+        if not FILES.fullmatch(str(path.relative_to(part)) + "/" * path.is_dir()):
+            sys.exit(f"{path} does not belong to an export")
+    for each in settings:
+        if (each.tag == "table" or each.find("column") is not None) and not has_times(each, part, is_live):
+            sys.exit(f"The settings of {part} do not fit its records")
+    return int(*ages)
+
+
 def find_parts(table):
     """Returns the folders that are played as this table, in the order in which they were recorded."""
-    bank, ages = table.parent, {}
+    bank, name, ages = table.parent, fold(table.name), {}
     for path in bank.rglob("*"):
-        if path.is_symlink() or not FILES.fullmatch(str(path.relative_to(bank)) + "/" * path.is_dir()):
-            sys.exit(f"{path} does not belong to an export")
-    tables = [path for path in bank.iterdir() if path.is_dir() and path.name != "lost+found"]
-    if len({path.name.lower() for path in tables}) != len(tables):
+        if path.is_symlink() or not (path.is_dir() or path.is_file()):
+            sys.exit(f"{path} is a link or a special file")
+    folders = [path for path in bank.iterdir() if path.is_dir() and path.name != "lost+found"]
+    cached = read_settings(bank / "cache.xml")
+    names = {path.name for path in folders}
+    if len(set(map(fold, names))) != len(names) or not names.issuperset(each.findtext("name") for each in cached):
         sys.exit(f"{bank} must have one folder for each table, and none that differs in case")
-    cached = [each for path in bank.glob("cache.xml") for each in read_settings(path)]
-    for path in tables:
-        settings = [each for file in path.glob("config*.xml") for each in read_settings(file)]
+    for path in folders:
+        settings = read_settings(path / "config.xml") + read_settings(path / "config_copy.xml")
         settings += [each for each in cached if each.findtext("name") == path.name]
-        claims = {(each.findtext("archive_source", "").lower(), each.findtext("meta_data/entry[@key='table:recorded']"),
-                   each.find("encryption") is not None) for each in settings}
-        if len(claims) != 1:
-            sys.exit(f"{path} has no settings, or some that contradict each other")
-        (source, age, is_encrypted), = claims
-        if table.name.lower() not in (source, path.name.lower()):
-            continue
-        if is_encrypted:
-            sys.exit("The table is encrypted. Copy it first, with an export that includes the signatures")
-        for each in settings:
-            if (each.tag == "table" or each.find("column") is not None) and not has_times(each, path, path == table):
-                sys.exit(f"The settings of {path} do not fit its records")
-        ages[path] = int(age)
-    return sorted(ages, key=lambda path: (path == table, ages[path]))
+        sources = {fold(each.findtext("archive_source", "")) for each in settings}
+        if (path / "repair.txt").exists():
+            sources.add(fold((path / "repair.txt").read_text("utf-8")))  # A repair makes the folder an archive of this.
+        if name in {fold(path.name), *sources}:
+            ages[path] = check_part(path, sources, settings)
+    if len(set(ages.values())) != len(ages):
+        sys.exit("Two parts of the table have the same age")
+    return sorted(ages, key=lambda path: (fold(path.name) == name, ages[path]))
 
 
 def read_table(table):
@@ -266,7 +296,7 @@ def main(certificate, records):
 if __name__ == "__main__":
     if len(sys.argv) not in (2, 3):
         sys.exit(__doc__)
-    path, *played = [pathlib.Path(argument).resolve() for argument in sys.argv[1:]]
+    path, *played = [pathlib.Path(argument).absolute() for argument in sys.argv[1:]]
     file = path / SIGNATURES / "Public Key Certificate.xml" if path.is_dir() else path
     if not file.exists():
         sys.exit("There are no signatures")
