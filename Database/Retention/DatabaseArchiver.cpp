@@ -88,12 +88,18 @@ std::uint64_t CmDatabaseArchiver::CountQueuedDeletions(const SmBank& bank) const
     return bytes;
 }
 
+CmFreedSpace& CmDatabaseArchiver::GetFreedSpace(const std::wstring& volume) {
+    constexpr std::uint64_t part = 16;  // What other programs write in a minute is normally less.
+    return mFreedSpace.try_emplace(volume, mLimits.forceDeleteLimit / part).first->second;
+}
+
 // Predicts what will be available once the queued deletions are done and the running copies are complete.
-CmDatabaseArchiver::SmPrediction CmDatabaseArchiver::PredictSpace(const std::wstring& volume, const SmDiskUsage& disk) {
+CmDatabaseArchiver::SmPrediction CmDatabaseArchiver::PredictSpace(const std::vector<SmBankDiskSpace>& banks) {
+    const std::wstring& volume = banks.front().volumeName;
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    CmFreedSpace& freed = mFreedSpace[volume];
-    freed.Note(disk);
-    std::uint64_t available = disk.available + freed.GetExpected();
+    CmFreedSpace& freed = GetFreedSpace(volume);
+    freed.Note(GetUsage(banks));
+    std::uint64_t available = banks.front().availableSpace + freed.GetExpected();
     std::erase_if(mDeletions, [&](const auto& each) { return !mServices.tasks.IsDeleteTaskQueued(each.first); });
     for (const auto& [name, deletion] : mDeletions)
         if (deletion.volume == volume) available += deletion.size;
@@ -102,7 +108,7 @@ CmDatabaseArchiver::SmPrediction CmDatabaseArchiver::PredictSpace(const std::wst
 
 bool CmDatabaseArchiver::MayFreeSpace(const std::vector<SmBankDiskSpace>& banks, const std::string& archive) {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    CmFreedSpace& freed = mFreedSpace[banks.front().volumeName];
+    CmFreedSpace& freed = GetFreedSpace(banks.front().volumeName);
     freed.Note(GetUsage(banks));
     if (!freed.MayDelete()) mAttempts.erase(archive);
     return freed.MayDelete();
@@ -111,7 +117,7 @@ bool CmDatabaseArchiver::MayFreeSpace(const std::vector<SmBankDiskSpace>& banks,
 void CmDatabaseArchiver::NoteFreedSpace(const SmDiskUsage& before, std::uint64_t size,
                                         const std::vector<SmBankDiskSpace>& banks) {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    mFreedSpace[banks.front().volumeName].NoteDeletion(before, size, GetUsage(banks));
+    GetFreedSpace(banks.front().volumeName).NoteDeletion(before, size, GetUsage(banks));
 }
 
 bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks) {
@@ -123,7 +129,7 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
     for (const SmBankDiskSpace& entry : banks) volumes[entry.volumeName].push_back(entry);
 
     for (auto& [name, entries] : volumes) {
-        const auto [available, isInVain, mayDelete] = PredictSpace(name, GetUsage(entries));
+        const auto [available, isInVain, mayDelete] = PredictSpace(entries);
         std::erase_if(entries, [](const SmBankDiskSpace& entry) { return !entry.bank->IsWritable(); });
         if (entries.empty()) continue;
         // Banks come and go, so the one that has reported the disk's problem also reports its end.
@@ -178,7 +184,7 @@ void CmDatabaseArchiver::ReturnRoom(const std::wstring& volume, std::uint64_t by
 
 bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes) {
     const std::uint64_t limit = mLimits.forceDeleteLimit, wanted = limit + bytes;
-    const auto [predicted, isInVain, mayDelete] = PredictSpace(banks.front().volumeName, GetUsage(banks));
+    const auto [predicted, isInVain, mayDelete] = PredictSpace(banks);
     if (predicted >= wanted) return true;
     if (limit == 0 || (isInVain && !mayDelete)) return false;
     CmBanksByAge banksByAge;

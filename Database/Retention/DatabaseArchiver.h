@@ -111,7 +111,8 @@ private:
         std::uint64_t available;
         bool isInVain, mayDelete;  // See CmFreedSpace.
     };
-    SmPrediction PredictSpace(const std::wstring& volume, const SmDiskUsage& disk);
+    CmFreedSpace& GetFreedSpace(const std::wstring& volume) NM_REQUIRES(mQueueing);
+    SmPrediction PredictSpace(const std::vector<SmBankDiskSpace>& banks);
     std::uint64_t CountQueuedDeletions(const SmBank& bank) const;
     bool FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit);
     void DeleteForSpace(const SmBank& bank, const SmArchiveTableInfo& archive, SmSpaceLimit limit);

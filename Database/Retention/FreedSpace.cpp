@@ -13,25 +13,33 @@ void CmFreedSpace::Note(const SmDiskUsage& disk) {
     if (hasAppeared || disk.GetSum() >= mSumInVain + enough) return NoteEffect();
     mLeastAvailable = std::min(mLeastAvailable, disk.available);
     mLeastSum = std::min(mLeastSum, disk.GetSum());
-    if (mEndOfPatience.IsOver()) mIsInVain = true;
+    mTakenByOthers = mSumBefore - std::min(mSumBefore, mMissing + disk.GetSum());
+    if (mEndOfPatience.IsOver() && IsProof()) mIsInVain = true;
 }
 
 void CmFreedSpace::NoteDeletion(const SmDiskUsage& before, std::uint64_t size, const SmDiskUsage& after) {
+    if (mIsInVain && mNextTry.IsOver()) {
+        mCount = 0;
+        mMissing = 0;
+        mPause = mPause * 2;
+    }
+    if (mCount == 0) {
+        mSumBefore = before.GetSum();
+        mNextTry = NmThread::CmDeadline::ExactlyAfter(mPause);
+    }
     mSumInVain = before.GetSum() - std::min(size, before.used);
     mLeastAvailable = mCount == 0 ? before.available : std::min(mLeastAvailable, before.available);
     mLeastSum = mCount == 0 ? mSumInVain : std::min(mLeastSum, mSumInVain);
     mMissing += size;
     ++mCount;
     mEndOfPatience = NmThread::CmDeadline::ExactlyAfter(Patience);
-    if (mIsInVain) mPause = mPause * 2;
-    mNextTry = NmThread::CmDeadline::ExactlyAfter(mPause);
     // A snapshot may hold only older archives than this one.
     after.GetSum() >= mSumInVain + size / 2 ? NoteEffect() : Note(after);
 }
 
 // Where space appears late, the next deletions need not wait for one another as much.
 void CmFreedSpace::NoteEffect() {
-    mMost = std::max(Few, 2 * mCount);
+    mMost = std::clamp(2 * mCount, Few, Many);
     mCount = 0;
     mMissing = 0;
     mPause = FirstPause;

@@ -20,8 +20,9 @@ constexpr CmTimeSpan Step = CmTimeSpan::FromSeconds(10);
 // A full disk with cameras, whose oldest archives are deleted.
 class CmFullDisk {
 public:
-    explicit CmFullDisk(std::optional<CmTimeSpan> timeToFree, std::uint64_t takenByOthers = 0)
-        : delay(timeToFree), mTakenByOthers(takenByOthers) {}
+    explicit CmFullDisk(std::optional<CmTimeSpan> timeToFree, std::uint64_t takenByOthers = 0,
+                        std::uint64_t everySecondArchive = Archive)
+        : delay(timeToFree), mTakenByOthers(takenByOthers), mEverySecondArchive(everySecondArchive) {}
 
     void Live(CmTimeSpan time) {
         for (const CmDeadline end = CmDeadline::ExactlyAfter(time); !end.IsOver(); mClock.Advance(Step)) {
@@ -39,7 +40,7 @@ public:
         }
     }
 
-    CmFreedSpace freed;
+    CmFreedSpace freed{Archive};
     SmDiskUsage disk{.available = Limit, .used = 100'000};
     int deletions = 0, refused = 0;
     std::optional<CmTimeSpan> delay;  // Until the space of a deleted archive is free. Without a value, that is never.
@@ -47,17 +48,17 @@ public:
 private:
     void Delete() {
         const SmDiskUsage before = disk;
-        ++deletions;
-        disk.used -= Archive;
+        const std::uint64_t size = ++deletions % 2 == 0 ? Archive : mEverySecondArchive;
+        disk.used -= size;
         if (delay == CmTimeSpan())
-            disk.available += Archive;
+            disk.available += size;
         else if (delay)
-            mDeleted.emplace_back(CmDeadline::ExactlyAfter(*delay), Archive);
-        freed.NoteDeletion(before, Archive, disk);
+            mDeleted.emplace_back(CmDeadline::ExactlyAfter(*delay), size);
+        freed.NoteDeletion(before, size, disk);
     }
 
     NmTesting::CmManualClock mClock;
-    const std::uint64_t mTakenByOthers;
+    const std::uint64_t mTakenByOthers, mEverySecondArchive;
     std::deque<std::pair<CmDeadline, std::uint64_t>> mDeleted;
 };
 
@@ -68,12 +69,13 @@ struct SmDiskCase {
     std::optional<CmTimeSpan> delay;
     std::uint64_t takenByOthers;
     int deletions;  // In an hour.
+    std::uint64_t everySecondArchive = Archive;
 };
 void PrintTo(const SmDiskCase& c, std::ostream* out) { *out << c.name; }
 class CmWorkingDisk : public testing::TestWithParam<SmDiskCase> {};
 
 TEST_P(CmWorkingDisk, LosesWhatCamerasNeedAndNoMore) {
-    CmFullDisk disk(GetParam().delay, GetParam().takenByOthers);
+    CmFullDisk disk(GetParam().delay, GetParam().takenByOthers, GetParam().everySecondArchive);
     disk.Live(Hour);
     EXPECT_NEAR(disk.deletions, GetParam().deletions, 3);
     EXPECT_EQ(disk.refused, 0);
@@ -83,7 +85,8 @@ INSTANTIATE_TEST_SUITE_P(, CmWorkingDisk,
                          testing::Values(SmDiskCase{"FreesAtOnce", CmTimeSpan(), 0, 72},
                                          SmDiskCase{"FreesAfterAMinute", Minute, 0, 72},
                                          SmDiskCase{"AnotherProgramFillsItToo", CmTimeSpan(), 30, 4 * 72},
-                                         SmDiskCase{"AnotherProgramFillsItTooAndItFreesLate", Minute, 3, 94}),
+                                         SmDiskCase{"AnotherProgramFillsItTooAndItFreesLate", Minute, 3, 94},
+                                         SmDiskCase{"TheSameWithSmallArchives", Step, 3, 180, 2}),
                          [](const auto& info) { return std::string(info.param.name); });
 
 TEST(FreedSpace, ADiskThatKeepsWhatIsDeletedLosesAFewArchives) {
