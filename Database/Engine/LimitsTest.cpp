@@ -146,6 +146,59 @@ TEST_F(FullDisks, LoseOnlyAFewArchivesIfThatFreesNoSpace) {
     }
 }
 
+// There can be few more files, and large archives free few of them.
+TEST_F(FullDisks, GoOnDeletingWhereFilesAreShortAndNotBytes) {
+    class CmFewFiles : public CmSmallDisk {
+    public:
+        CmFewFiles(const std::string& folder, std::uint64_t left)
+            : CmSmallDisk(folder, 1'000'000 * Kilobyte, 1'000'000), mOthers(Measure().availableFiles - left) {}
+        int GetSpace(const char* path, NmFile::SmSpace& space) override {
+            const int result = CmSmallDisk::GetSpace(path, space);
+            space.availableFiles -= std::min(space.availableFiles, mOthers);
+            return result;
+        }
+
+    private:
+        const std::uint64_t mOthers;
+    };
+    constexpr std::uint64_t limit = 400 * Kilobyte;
+    db.configuration.forceDeleteLimit = limit;
+    Start();
+    for (int hour = 0; hour < 20; ++hour) RecordArchive("Old", "a", hour * Hour);
+    const CmFewFiles disk(db.folder.GetPath(), 300);  // 1 KB each.
+    for (int minute = 0; minute < 30; ++minute) {
+        Tick();
+        mClock.Advance(CmTimeSpan::FromMinutes(1));
+    }
+    EXPECT_FALSE(db.events.GetProblems().Has(SmEventId::NothingToDelete, db.GetPath("a")));
+    EXPECT_GE(CmDatabaseStorage::GetAvailableSpace(db.GetPath("a")), limit);
+    EXPECT_GT(CountArchives("a"), 5u);
+}
+
+TEST_F(FullDisks, LoseNothingForAFolderWhoseQuotaIsUsedUp) {
+    class CmQuota : public CmForwardingFiles {
+    public:
+        explicit CmQuota(std::string folder) : mFolder(std::move(folder)) {}
+        int GetSpace(const char* path, NmFile::SmSpace& space) override {
+            const int result = mNext.GetSpace(path, space);
+            if (std::string_view(path).starts_with(mFolder)) space.available = 0;
+            return result;
+        }
+
+    private:
+        const std::string mFolder;
+    };
+    db.configuration.forceDeleteLimit = 300 * Kilobyte;
+    Start();
+    for (int hour = 0; hour < 20; ++hour) RecordArchive("Old", "b", hour * Hour);
+    const CmQuota quota(db.GetPath("a"));
+    for (int minute = 0; minute < 30; ++minute) {
+        Tick();
+        mClock.Advance(CmTimeSpan::FromMinutes(1));
+    }
+    EXPECT_EQ(CountArchives("b"), 20u - 1u) << "One has shown that this does not help.";
+}
+
 // The other disk may have stopped answering.
 TEST_F(FullDisks, DoNotWaitForAnArchiveThatIsBeingCopied) {
     constexpr std::uint64_t limit = 200 * Kilobyte;

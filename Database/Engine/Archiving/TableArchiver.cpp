@@ -1,6 +1,10 @@
 #include "Database/Engine/Archiving/TableArchiver.h"
 
+#include <algorithm>
 #include <cerrno>
+#include <filesystem>
+#include <system_error>
+#include <vector>
 
 #include "Database/Engine/Archiving/CopyRoom.h"
 #include "Database/Engine/Archiving/ThinningCopy.h"
@@ -29,6 +33,25 @@ bool CanReadRecords(const CmTable& table) {
 }
 
 bool IsForSpace(const SmArchiveTableWork& work) { return *work.spaceLimitName != '\0'; }
+
+// Like AskDisk, but the fullest bank tells. If its folder has a quota of its own, deletions in other banks do not help
+// it.
+std::vector<SmBankDiskSpace> AskFullestBank(const CmBankManager& manager, const ImStorageBank& bank) {
+    std::vector<SmBankDiskSpace> banks = AskDisk(manager, bank);
+    std::uint64_t& least = banks.front().availableSpace;
+    for (const SmBankDiskSpace& each : banks)
+        Attempt([&] { least = std::min(least, each.bank->GetAvailableDiskSpace()); });
+    return banks;
+}
+
+// Returns the free bytes that no bank can use, because there can be few more files, or because they are reserved for
+// the administrator's programs.
+std::uint64_t GetUnusableSpace(const ImStorageBank& bank) {
+    std::error_code unknown;
+    const std::filesystem::space_info space = std::filesystem::space(bank.GetPath(), unknown);
+    const std::uint64_t available = bank.GetDirectory().GetAvailableSpace();
+    return space.free - space.available + available - std::min(available, bank.GetAvailableDiskSpace());
+}
 
 // Returns true if somebody has corrected the bank's limits since the work was queued.
 bool IsOutdated(const CmTable& table, const SmArchiveTableWork& work) {
@@ -72,7 +95,7 @@ void CmTableArchiver::DeleteArchiveTable(const SmArchiveTableDeletion& request) 
         if (table->IsLocked() || IsOutdated(*table, request)) return;
         if (!mContext.stickers.AreStickersInitialized()) return;
         const ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(*table);
-        if (IsForSpace(request) && !mRetention.MayFreeSpace(AskDisk(mContext.banks, bank), request.name)) return;
+        if (IsForSpace(request) && !mRetention.MayFreeSpace(AskFullestBank(mContext.banks, bank), request.name)) return;
         mContext.events.PostEvent(DescribeBegin(request));
         FreeSpace(request, *table, [&] {
             if (!mLifeCycle.DeleteTableUnlessLocked(request.name)) ThrowLockedMeanwhile(request.name);
@@ -87,10 +110,16 @@ void CmTableArchiver::FreeSpace(const SmArchiveTableWork& work, const CmTable& a
                                 const std::function<void()>& remove) {
     if (!IsForSpace(work)) return remove();
     const ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(archive);
-    const SmDiskUsage before = GetUsage(AskDisk(mContext.banks, bank));
-    const std::uint64_t size = archive.GetSizeUnlocked();
+    const SmDiskUsage before = GetUsage(AskFullestBank(mContext.banks, bank));
+    const std::uint64_t size = archive.GetSizeUnlocked(), unusable = GetUnusableSpace(bank);
     remove();
-    Attempt([&] { mRetention.NoteFreedSpace(before, size, AskDisk(mContext.banks, bank)); });
+    Attempt([&] {
+        std::vector<SmBankDiskSpace> banks = AskFullestBank(mContext.banks, bank);
+        // If these bytes become more, deleting works, and the next deletions will help.
+        const std::uint64_t unusableNow = GetUnusableSpace(bank);
+        banks.front().availableSpace += unusableNow - std::min(unusableNow, unusable);
+        mRetention.NoteFreedSpace(before, size, banks);
+    });
 }
 
 CmTableArchiver::SmArchivePreparation CmTableArchiver::PrepareToArchive(const SmArchiveRequest& request,
