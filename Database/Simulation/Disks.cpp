@@ -1,6 +1,11 @@
 #include "Database/Simulation/Disks.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <atomic>
+#include <cstdint>
 #include <iterator>
 #include <stdexcept>
 #include <thread>
@@ -71,16 +76,21 @@ void SilenceDisk(CmSite& site) {
 
 // --- Disks that are full ---
 
-// The archive disk is always full, and shares it with the cameras here. Then another program takes all the space. The
-// newest pictures of each camera must survive that, although its recorder begins again and again.
-void FillDisksForAWhile(CmSite& site) {
-    if (!site.AreDisksWell() || site.disks.power || site.database.configuration.forceDeleteLimit == 0) return;
+// Whatever is older than the newest pictures may be deleted then. Returns false if the site is not ready for that.
+bool ExpectFullDisks(CmSite& site) {
+    if (!site.AreDisksWell() || site.disks.power || site.database.configuration.forceDeleteLimit == 0) return false;
     for (SmCamera& camera : site.cameras) {
-        // Whatever is older may be deleted then.
         for (SmExpectedRecord& record : camera.expected.records)
             if (record.fate == SmFate::Kept && !camera.expected.IsLocked(record.time)) record.fate = SmFate::Unknown;
         RecordNewestPictures(site, camera);
     }
+    return true;
+}
+
+// The archive disk is always full, and shares it with the cameras here. Then another program takes all the space. The
+// newest pictures of each camera must survive that, although its recorder begins again and again.
+void FillDisksForAWhile(CmSite& site) {
+    if (!ExpectFullDisks(site)) return;
     NmTesting::CmSmallDisk disk(site.database.folder.GetPath(), std::uint64_t{1} << 40);
     disk.Fill(site.database.configuration.forceDeleteLimit);
     site.TakeEvents();
@@ -99,6 +109,50 @@ void FillDisksForAWhile(CmSite& site) {
             site.database->CheckDiskUsage();
             site.database.RunTasks();
         });
+}
+
+// Holds the space of what is deleted, as a snapshot does.
+class CmSnapshot final : public NmTesting::CmSmallDisk {
+public:
+    using CmSmallDisk::CmSmallDisk;
+    void Release() { mHeld = 0; }
+    int Remove(int folder, const char* name, int flags) override {
+        struct stat file {};
+        if (::fstatat(folder, name, &file, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(file.st_mode))
+            mHeld += static_cast<std::uint64_t>(file.st_size);
+        return CmSmallDisk::Remove(folder, name, flags);
+    }
+    int GetSpace(const char* path, NmFile::SmSpace& space) override {
+        const int result = CmSmallDisk::GetSpace(path, space);
+        space.available -= std::min<std::uint64_t>(space.available, mHeld);
+        return result;
+    }
+
+private:
+    std::atomic<std::uint64_t> mHeld{0};
+};
+
+// On a full disk, deleting frees space only after a minute, or never. The server must find out with a few archives.
+void HoldDeletedSpace(CmSite& site) {
+    constexpr int few = 8;
+    if (!ExpectFullDisks(site)) return;
+    const bool isFreedLater = site.Draw(2) == 0;
+    site.Note(isFreedLater ? "a minute later" : "never");
+    CmSnapshot disk(site.database.folder.GetPath(), std::uint64_t{1} << 40);
+    disk.Fill(site.database.configuration.forceDeleteLimit - 1);
+    int count = 0;
+    for (int minute = 0; minute < 20; ++minute) {
+        site.Ask([&] {
+            site.database->CheckDiskUsage();
+            site.database.RunTasks();
+        });
+        for (const CmDatabaseEvent& event : site.TakeEvents())
+            count += event.GetId() == SmEventId::DeletingForDiskSpace ||
+                     event.GetId() == SmEventId::DeletingForDiskSpaceBeforeTimeLimit;
+        site.clock.Advance(CmTimeSpan::FromMinutes(1));
+        if (isFreedLater) disk.Release();
+    }
+    if (count > few) throw std::runtime_error(std::to_string(count) + " archives were deleted in vain");
 }
 
 // --- Disks that come and go ---
@@ -347,6 +401,7 @@ std::vector<SmEvent> GetDiskEvents() {
         {"The missing disk returns", 2, ReturnDisk},
         {"A disk's limit is wrong for a moment", 3, CorrectLimit},
         {"The disks are full for a while", 1, FillDisksForAWhile},
+        {"A full disk holds the space of what is deleted", 1, HoldDeletedSpace},
     };
 }
 
