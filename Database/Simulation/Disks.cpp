@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <iterator>
 #include <stdexcept>
 #include <thread>
@@ -351,6 +352,53 @@ void RestoreCatalogue(CmSite& site) {
     site.StartServer();
 }
 
+// Does something before a folder is made, renamed or removed, as if another thread did it meanwhile.
+class CmInterruptedChanges final : public NmTesting::CmForwardingFiles {
+public:
+    CmInterruptedChanges(int changesBefore, std::function<void()> event)
+        : mChangesBefore(changesBefore), mEvent(std::move(event)) {}
+    int MakeFolder(int folder, const char* name) override {
+        Count();
+        return mNext.MakeFolder(folder, name);
+    }
+    int Rename(const char* source, const char* target, unsigned flags) override {
+        Count();
+        return mNext.Rename(source, target, flags);
+    }
+    int Remove(int folder, const char* name, int flags) override {
+        Count();
+        return mNext.Remove(folder, name, flags);
+    }
+
+private:
+    void Count() {
+        if (mChangesBefore-- == 0) mEvent();
+    }
+
+    std::atomic<int> mChangesBefore;
+    const std::function<void()> mEvent;
+};
+
+// The power fails, and the catalogue's disk loses the last writes that it has acknowledged. The other disks don't.
+void LoseSecondsOfCatalogue(CmSite& site) {
+    if (!site.AreDisksWell() || site.disks.power) return;
+    const std::string catalogue = site.GetCatalogue(), copy = catalogue + ".before";
+    {
+        const CmInterruptedChanges meanwhile(site.Draw(50), [&] { CopyDisk(catalogue, copy); });
+        site.Ask([&] {
+            for (const SmCamera& camera : site.cameras)
+                if (site.database->Public_TableExists(camera.name, SmArchives::Exclude))
+                    site.database.Split(camera.name);
+            site.database->CheckDiskUsage();
+            site.database.RunTasks();
+        });
+    }
+    site.disks.files.FailAt(1);
+    site.StopServer();
+    if (fs::exists(copy)) fs::rename(copy, catalogue);
+    site.StartServer();
+}
+
 // An operator looks into a copy beside its original, and removes it again.
 void AddCopy(CmSite& site) {
     if (!site.AreDisksWell() || site.disks.power || site.disks.all.size() > 3) return;
@@ -417,6 +465,7 @@ std::vector<SmEvent> GetDiskFaults() {
         {"A disk is backed up", 1, BackUpDisk},
         {"A disk is replaced by its backup", 1, RestoreDisk},
         {"The catalogue is copied or replaced by its copy", 2, RestoreCatalogue},
+        {"The catalogue loses its last seconds", 1, LoseSecondsOfCatalogue},
         {"A copy of a disk is added", 1, AddCopy},
         {"The copy is removed", 1, RemoveCopy},
     };
