@@ -1,6 +1,6 @@
-// Lets simulated sites live. The fixed seeds always run: the large ones have found faults, and together, all of them
-// draw each event many times. `./check --simulate SECONDS [SEED]` runs as many others as there is time for. A failure
-// prints its seed and the last events.
+// Lets simulated sites live. The fixed seeds always run, and together, they draw each event many times. A new event
+// changes all histories, so what a seed has found also gets a test in its own module. `./check --simulate SECONDS
+// [SEED]` runs as many others as there is time for. A failure prints its seed and the last events.
 #include <gtest/gtest.h>
 
 #include "Database/Simulation/Site.h"
@@ -20,7 +20,7 @@ class Simulation : public testing::TestWithParam<std::uint64_t> {};
 
 TEST_P(Simulation, KeepsItsPromises) { Simulate(GetParam(), SmDiskQuality::Good); }
 TEST_P(Simulation, KeepsThemOnPoorDisks) { Simulate(GetParam(), SmDiskQuality::Poor); }
-INSTANTIATE_TEST_SUITE_P(Of, Simulation, testing::Values(1, 2, 3, 4, 5, 1594014982));
+INSTANTIATE_TEST_SUITE_P(Of, Simulation, testing::Values(1, 2, 3, 4, 5, 6));
 
 TEST(NewSimulations, KeepTheirPromises) {
     NmTesting::RunNewSeeds([](std::uint64_t seed) { Simulate(seed, SmDiskQuality::Good); });
