@@ -199,10 +199,10 @@ void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
         while (!clip[hit].keyFrame) --hit;
     SmClipPacket& packet = clip[hit];
     if (packet.keyFrame && mHasSetsOnce) return;
-    diary << ", damaged at " << hit;
     const auto payload = packet.bytes.begin() + static_cast<std::ptrdiff_t>(packet.headerLength);
     const bool canShowParts = mCodec == SmVideoCodec::H264 || mCodec == SmVideoCodec::H265,
                lacksEnd = canShowParts && packet.keyFrame && Draw(2) == 0;
+    diary << (lacksEnd ? ", without the end of " : ", damaged at ") << hit;
     const std::size_t partlyThere = canShowParts && (lacksEnd || !packet.keyFrame) ? hit : clip.size();
     if (lacksEnd)
         packet = MakeVideoPacket(mCodec, {payload, packet.bytes.end() - (packet.bytes.end() - payload) / Pick({5, 30})},

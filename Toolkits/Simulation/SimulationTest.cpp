@@ -832,7 +832,7 @@ constexpr struct {
              {"evidence", ExportTable},
              {"tile", MoveTile}};
 
-void Simulate(std::uint64_t seed) {
+void Simulate(std::uint64_t seed) try {
     CmRandomRecording drawn(seed);
     SCOPED_TRACE("./check --simulate 1 " + std::to_string(seed) + " repeats this: " + drawn.diary.str());
     for (const auto& [name, walk] : Roads) {
@@ -848,6 +848,8 @@ void Simulate(std::uint64_t seed) {
         }
         EXPECT_EQ(drawn.script.CountToolkits(), 0) << "a source is still in use";
     }
+} catch (const NmError::CmError& error) {
+    ADD_FAILURE() << "./check --simulate 1 " << seed << " repeats this: " << error.GetDescription();
 }
 
 class Recording : public testing::TestWithParam<std::uint64_t> {};
