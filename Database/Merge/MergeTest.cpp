@@ -11,6 +11,7 @@
 #include "Database/Operations/ClientErrors.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "Testing/Clips.h"
+#include "Testing/ManualClock.h"
 
 namespace NmDatabase {
 namespace {
@@ -238,6 +239,21 @@ TEST(MergeCursor, ServesGroupsThatAreSeveralRecordsFromTheirKeyFrame) {
             const std::size_t record = Select(own.slices[CmMemoryCursor::Media], begin, AtOrBefore).value();
             ASSERT_TRUE(!own.IsContinued(record) || last == std::pair(table, record - 1)) << Describe({begin, begin});
             last = {table, record};
+        }
+    }
+}
+
+TEST(MergeCursor, AnEventIsPlayedWhileItIsRecorded) {
+    NmTesting::CmManualClock clock;
+    CmSequence event, always = {Group(1000, 1960)};
+    for (std::int64_t time = 2000; time < 4000; time += 200) {
+        event.push_back(Group(time, time + 160));
+        always.push_back(Group(time + 20, time + 180));
+        for (const auto& [now, table] : {std::pair(time + 1000, 0U), std::pair(time + 60'000, 1U)}) {
+            clock.SetWallTime(CmTimeStamp(now));
+            SmPair pair({event}, {always}, {100});
+            ASSERT_TRUE(pair.merged.MoveTo(pair.media, CmTimeStamp(time), AtOrBefore));
+            EXPECT_EQ(pair.merged.GetPlace().liveTable, table) << time << " at " << now;
         }
     }
 }

@@ -17,6 +17,8 @@ namespace {
 constexpr auto Millisecond = CmTimeSpan::FromMilliseconds(1);
 // Between two pictures of a group there can be sound for so long.
 constexpr auto LongestPause = CmTimeSpan::FromSeconds(10);
+// A record can hold ten seconds, and is stored when it is complete.
+constexpr auto LongestDelay = CmTimeSpan::FromSeconds(20);
 // The recorder moves pictures by a few milliseconds if their times don't rise.
 constexpr auto LargestCorrection = CmTimeSpan::FromSeconds(1);
 // A search for a key frame that no picture names ends after so many bytes. Each record counts as at least some.
@@ -75,6 +77,9 @@ CmTimeStamp CmMergedTable::FindEntryBeyond(CmTimeStamp time) {
     const CmTimeStamp after = time + Millisecond;
     CmTimeStamp entry = after;
     CmTimeSlice media = MoveMediaTo(time, SmMoveMode::AtOrAfter);
+    // The event may still be recorded. Players would change between the tables with each of its new records.
+    if (time + LongestDelay > CmTimeStamp(NmTimeStamp::SmStampKind::Now))
+        return media.Contains(time) && media.GetEnd() > time ? media.GetBegin() : after;
     for (; media.IsValid(); media = MoveMediaTo(media.GetBegin(), SmMoveMode::After)) {
         if (media.GetEnd() <= time) continue;
         if (media.GetBegin() > time + LongestPause) break;
