@@ -50,7 +50,8 @@ CmMaskedClip MakeMaskedClip(std::uint32_t codec) {
 
 // Returns the masks of all pictures. A picture that shows pink beside its mask, or anywhere, has an exclamation mark
 // after it.
-std::vector<std::string> FindMasks(const CmMaskedClip& clip, int threads = 1, bool looksBehindMasks = false) {
+std::vector<std::string> FindMasks(const CmMaskedClip& clip, int threads = 1, bool looksBehindMasks = false,
+                                   const CmSharedMaskGrid& drawnLater = nullptr) {
     struct SmConsumer : ImSurfaceConsumer {
         explicit SmConsumer(bool all) : looksBehindMasks(all) {}
         void OnSurface(const DxSurfacePtr& surface) override {
@@ -70,6 +71,7 @@ std::vector<std::string> FindMasks(const CmMaskedClip& clip, int threads = 1, bo
         std::vector<std::string> masks;
     } consumer(looksBehindMasks);
     CmSequentialVideoDecoder decoder({.numberOfThreads = threads}, &consumer);
+    decoder.SetMaskDrawnLater(drawnLater);
     for (const SmMaskedPacket& each : clip) {
         CmGenericByteData packet = Attach(each.packet.bytes);
         auto notes = std::make_shared<SmPacketNotes>(MakeMask(each.mask));
@@ -151,6 +153,9 @@ TEST(Masks, CoverAllOfADamagedPictureWhereNothingCanBeErased) {
     ASSERT_EQ(masks.size(), 12u);
     EXPECT_EQ(std::exchange(masks[5], Right), Whole);
     EXPECT_EQ(masks, FindMasks(MakeMaskedClip(SmVideoCodec::JPEG)));
+
+    for (SmMaskedPacket& each : clip) each.mask.clear();
+    EXPECT_EQ(FindMasks(clip, 1, /*looksBehindMasks=*/false, MakeMask(Left))[5], Whole);
 }
 
 TEST(Masks, StayWithTheirPacketsIfTimesAreEqual) {

@@ -65,19 +65,21 @@ std::uint64_t CmPictureMasks::Add(const CmRawVideoByteDataAccess& packet, CmShar
 }
 
 void CmPictureMasks::PrepareDecoding(const SmDecodedFrameInfo& packet, bool isFirstPicture, SmFrameInfo& input) {
-    const CmSharedMaskGrid& own = mPackets.back().mask;
-    const CmSharedMaskGrid mask = mDrawnLater ? JoinMasks(own, mDrawnLater) : own;
     const bool fieldsAreStacked = packet.interlacing == SmInterlacing::SeparateTopFirst ||
                                   packet.interlacing == SmInterlacing::SeparateBottomFirst;
-    if (mask != mHiddenMask || packet.orientation != mHiddenOrientation ||
-        fieldsAreStacked != mHiddenFieldsAreStacked) {
-        mHiddenMask = mask;
-        mHiddenOrientation = packet.orientation;
-        mHiddenFieldsAreStacked = fieldsAreStacked;
-        mHidden = HidesNothing(mask) ? nullptr : FindHiddenCells(*mask, packet.orientation, fieldsAreStacked);
+    SmMasksOfPicture masks{mPackets.back().mask, mDrawnLater, packet.orientation, fieldsAreStacked};
+    if (masks != mHiddenMasks) {
+        const CmSharedMaskGrid joined = JoinMasks(masks.own, masks.drawnLater);
+        mHidden = HidesNothing(joined) ? nullptr : FindHiddenCells(*joined, packet.orientation, fieldsAreStacked);
+        mHiddenMasks = std::move(masks);
     }
     input.followsLoss = isFirstPicture && mPackets.back().followsLoss;
     input.hidden = mHidden;
+}
+
+void CmPictureMasks::SetMaskDrawnLater(CmSharedMaskGrid mask) {
+    mHasHidden = mHasHidden || !HidesNothing(mask);
+    mDrawnLater = std::move(mask);
 }
 
 void CmPictureMasks::Replace(const CmSharedMaskGrid& mask) {

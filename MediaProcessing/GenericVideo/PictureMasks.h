@@ -30,7 +30,7 @@ public:
     // Tells the decoder what the latest packet hides, and for its first picture whether anything was lost before it.
     void PrepareDecoding(const SmDecodedFrameInfo& packet, bool isFirstPicture, SmFrameInfo& input);
     // The pictures will get this mask after they have been delivered. It is not in their description, but erased too.
-    void SetMaskDrawnLater(CmSharedMaskGrid mask) { mDrawnLater = std::move(mask); }
+    void SetMaskDrawnLater(CmSharedMaskGrid mask);
     // The latest packet could not be decoded.
     void NoteDamage() { mPackets.back().isDamaged = true; }
     // Gives a picture that was coded in the packet with that number its mask and the packet's notes.
@@ -48,21 +48,26 @@ private:
         CmSharedNotes notes;  // They may hold the whole packet, so they are kept no longer than necessary.
     };
 
+    struct SmMasksOfPicture {
+        CmSharedMaskGrid own, drawnLater;
+        SmImageOrientation orientation;
+        bool fieldsAreStacked = false;
+        bool operator==(const SmMasksOfPicture&) const = default;
+    };
+
     CmSharedMaskGrid FindOwnMask(const SmPacket& own, NmTimeStamp::CmTimeStamp pictureTime) const;
 
     std::deque<SmPacket> mPackets;  // The latest ones. The last of them has mLastNumber.
     std::uint64_t mLastNumber = 0;
     std::uint64_t mDescribed = 0;  // The packet of the latest picture.
     std::int32_t mLastSequenceNumber = 0;
-    bool mHasHidden = false;  // In any packet until now.
+    bool mHasHidden = false;  // Until now, in any packet or by a stage outside.
 
     CmSharedMaskGrid mDrawnLater;
 
     // What the decoder is told, and what it was made from.
     std::shared_ptr<const NmPlatform::SmHiddenCells> mHidden;
-    CmSharedMaskGrid mHiddenMask;
-    SmImageOrientation mHiddenOrientation;
-    bool mHiddenFieldsAreStacked = false;
+    SmMasksOfPicture mHiddenMasks;
 };
 
 }  // namespace NmMediaProcessing

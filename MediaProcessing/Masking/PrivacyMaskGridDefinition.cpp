@@ -1,6 +1,8 @@
 #include "MediaProcessing/Masking/PrivacyMaskGridDefinition.h"
 
+#include <algorithm>
 #include <bitset>
+#include <cmath>
 #include <stdexcept>
 #include <tuple>
 
@@ -93,6 +95,19 @@ bool CmPrivacyMaskGridDefinition::Covers(const CmPrivacyMaskGridDefinition& othe
     return true;
 }
 
+bool CmPrivacyMaskGridDefinition::HidesAnyOf(const SmPicturePart& part) const {
+    const auto scale = [](double place, std::uint64_t cells) {
+        return std::clamp(place, 0.0, 1.0) * static_cast<double>(cells);
+    };
+    const auto [columns, rows] = GetSize();
+    const auto endRow = static_cast<std::uint64_t>(std::ceil(scale(part.bottom, rows)));
+    const auto endColumn = static_cast<std::uint64_t>(std::ceil(scale(part.right, columns)));
+    for (auto row = static_cast<std::uint64_t>(scale(part.top, rows)); row < endRow; ++row)
+        for (auto column = static_cast<std::uint64_t>(scale(part.left, columns)); column < endColumn; ++column)
+            if (IsCellMasked(row, column)) return true;
+    return false;
+}
+
 std::uint8_t CmPrivacyMaskGridDefinition::GetCell(std::uint64_t row, std::uint64_t column) const {
     CheckRange(row, column);
     return mCells[row][column];
@@ -126,9 +141,24 @@ const CmSharedMaskGrid& GetMaskOfWholePicture() {
     return mask;
 }
 
+CmSharedMaskGrid MakeMaskOfParts(const std::function<bool(const SmPicturePart&)>& isHidden) {
+    constexpr std::uint64_t size = 64;  // The finest that cameras have. A power of 2 gives exact fractions.
+    constexpr double step = 1.0 / size;
+    auto mask = std::make_shared<CmPrivacyMaskGridDefinition>(size, size);
+    mask->AddSolidMethod(1, /*removable=*/false, 0, 0, 0);
+    for (std::uint64_t row = 0; row < size; ++row) {
+        for (std::uint64_t column = 0; column < size; ++column) {
+            const double left = static_cast<double>(column) * step, top = static_cast<double>(row) * step;
+            if (isHidden({left, top, left + step, top + step})) mask->SetCell(row, column, 1);
+        }
+    }
+    return mask;
+}
+
 CmSharedMaskGrid JoinMasks(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b) {
     if (!a || (b && b->Covers(*a))) return b;
-    return !b || a->Covers(*b) ? a : GetMaskOfWholePicture();
+    if (!b || a->Covers(*b)) return a;
+    return MakeMaskOfParts([&](const SmPicturePart& part) { return a->HidesAnyOf(part) || b->HidesAnyOf(part); });
 }
 
 }  // namespace NmMediaProcessing

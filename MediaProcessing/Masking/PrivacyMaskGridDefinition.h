@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <utility>
@@ -16,6 +17,11 @@
 #include "MediaProcessing/GenericByteData/PacketNotes.h"
 
 namespace NmMediaProcessing {
+
+// A part of a picture. All values are fractions of the picture's width or height, and may lie outside of it.
+struct SmPicturePart {
+    double left, top, right, bottom;
+};
 
 class CmPrivacyMaskGridDefinition {
 public:
@@ -85,6 +91,7 @@ public:
     bool IsEmpty(bool excludeRemovable) const { return (excludeRemovable ? mFixedCells : mMaskedCells) == 0; }
     // Returns true if every part of the picture that the other mask hides is hidden by this one too.
     bool Covers(const CmPrivacyMaskGridDefinition& other) const;
+    bool HidesAnyOf(const SmPicturePart& part) const;
     // Returns the columns and then the rows.
     std::pair<std::uint64_t, std::uint64_t> GetSize() const { return {mColumns, mCells.size()}; }
 
@@ -103,7 +110,10 @@ private:
 bool IsSamePrivacyMaskGrid(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b);
 // Returns a mask that hides the whole picture.
 const CmSharedMaskGrid& GetMaskOfWholePicture();
-// Returns a mask that hides at least what both of them hide. Null hides nothing.
+// Divides the picture into 64 x 64 parts, and returns a mask that hides those for which the function returns true.
+CmSharedMaskGrid MakeMaskOfParts(const std::function<bool(const SmPicturePart&)>& isHidden);
+// Returns a mask that hides what either of them hides. Unless one covers the other, their borders are moved outwards to
+// those of the parts of MakeMaskOfParts. Null hides nothing.
 CmSharedMaskGrid JoinMasks(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b);
 
 }  // namespace NmMediaProcessing

@@ -46,6 +46,23 @@ TEST(PrivacyMaskGrid, CoversAnotherGridOfAnySize) {
     EXPECT_FALSE(CmPrivacyMaskGridDefinition().Covers(MakeGrid({"01"})));
 }
 
+TEST(PrivacyMaskGrid, JoinsMasksOfDifferentSizes) {
+    const auto join = [](const CmPrivacyMaskGridDefinition& a, const CmPrivacyMaskGridDefinition& b) {
+        return *JoinMasks(std::make_shared<CmPrivacyMaskGridDefinition>(a),
+                          std::make_shared<CmPrivacyMaskGridDefinition>(b));
+    };
+    const CmPrivacyMaskGridDefinition both = MakeGrid({"1100", "1100", "0000", "0001"});
+    const CmPrivacyMaskGridDefinition joined = join(MakeGrid({"10", "00"}), MakeGrid({"0000", "0000", "0000", "0001"}));
+    EXPECT_TRUE(joined.Covers(both) && both.Covers(joined));
+
+    // Their common grid would have 490,000 cells.
+    const CmPrivacyMaskGridDefinition a = MakeGrid({700, "1" + std::string(6, '0')}),
+                                      b = MakeGrid({std::string(99, '0') + "1"});
+    const CmPrivacyMaskGridDefinition rounded = join(a, b);
+    EXPECT_TRUE(rounded.Covers(a) && rounded.Covers(b));
+    EXPECT_FALSE(rounded.HidesAnyOf({0.16, 0, 0.98, 1}));
+}
+
 TEST(PrivacyMaskGrid, RefusesWhatDoesNotFit) {
     CmPrivacyMaskGridDefinition grid = MakeGrid({"01"});
     const auto textOf = [](auto&& work) -> std::string {
