@@ -379,6 +379,11 @@ void CmStreamMotionDetection::ReplaceMasks(const CmSharedMaskGrid& mask) {
     mLastImageDecoder.ReplaceMasks(mask);
 }
 
+void CmStreamMotionDetection::SetMaskDrawnLater(const CmSharedMaskGrid& mask) {
+    mDecoder.SetMaskDrawnLater(mask);
+    mLastImageDecoder.SetMaskDrawnLater(mask);
+}
+
 void CmStreamMotionDetection::PopMotionLevelGrid(std::unique_ptr<CmMotionLevelGrid>& grid) {
     grid.reset();
     if (mLevelGrids.empty()) return;

@@ -104,6 +104,8 @@ public:
     const SmPictureOrigin& GetExaminedPicture() const { return mExamined; }
     // Gives this mask to all pictures of the packets that were fed until now.
     void ReplaceMasks(const CmSharedMaskGrid& mask);
+    // See CmPictureMasks.
+    void SetMaskDrawnLater(const CmSharedMaskGrid& mask);
     SmDecoderImplementation GetUsedImplementation() const { return mDecoder.GetUsedImplementation(); }
 
     // Returns whether the decoder has been fed, but nothing is known about motion because no picture has come out.

@@ -62,6 +62,12 @@ const ImProperty* CmSetProperty::GetImposedMask() const {
     return mEnabled && mName == PropertyKeys::PrivacyMask ? mProperty.get() : nullptr;
 }
 
+void CmSetProperty::SetMaskDrawnLater(const CmSharedMaskGrid& mask) {
+    const auto* const own = dynamic_cast<const CmPrivacyMaskProperty*>(GetImposedMask());
+    CmZKRSourceToolkit::SetMaskDrawnLater(
+        NmMediaProcessing::JoinMasks(mask, own != nullptr ? own->GetSharedGrid() : nullptr));
+}
+
 CmDataPtr CmSetProperty::Process(CmDataPtr item) {
     if (!mEnabled) return item;
     if (const ImProperty* mask = GetImposedMask()) return ReplaceMask(std::move(item), *mask);

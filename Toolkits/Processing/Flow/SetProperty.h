@@ -18,6 +18,7 @@ private:
     std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
     std::string GetAddedProperty() const override { return mName; }
     const ImProperty* GetImposedMask() const override;
+    void SetMaskDrawnLater(const NmMediaProcessing::CmSharedMaskGrid& mask) override;
     CmDataPtr Process(CmDataPtr item) override;
 
     // A mask that differs from the current one gets a new identifier. Throws std::invalid_argument for an invalid text.

@@ -66,6 +66,10 @@ private:
         // An update may come while only the stages inside are connected.
         if (mDetection) mDetection->ReplaceMasks(GetDrawableMask(AsPrivacyMaskProperty(&mask)));
     }
+    void SetMaskDrawnLater(const CmSharedMaskGrid& mask) override {
+        if (mDetection && mMode == SmMode::Overlay) mDetection->SetMaskDrawnLater(mask);
+        CmZKRSourceToolkit::SetMaskDrawnLater(mask);
+    }
     bool DrawsMasks() const override { return mAppliesMasks; }
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
 

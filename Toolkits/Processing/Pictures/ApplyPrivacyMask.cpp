@@ -23,12 +23,10 @@ CmCommit CmApplyPrivacyMask::ReadSettings() {
         commitBase();
         mHasOwnMask = mask != nullptr;
         if (mask) mApplier.SetMask(std::move(mask));
-        SetMaskDrawnLater(mDrawnLater);
     };
 }
 
 void CmApplyPrivacyMask::SetMaskDrawnLater(const CmSharedMaskGrid& mask) {
-    mDrawnLater = mask;
     const bool drawsOwn = mHasOwnMask && IsEnabled();
     CmImageTransform::SetMaskDrawnLater(NmMediaProcessing::JoinMasks(mask, drawsOwn ? mApplier.GetMask() : nullptr));
 }

@@ -22,7 +22,6 @@ private:
 
     CmStandAloneAPM mApplier;
     bool mHasOwnMask = false;
-    CmSharedMaskGrid mDrawnLater;
 };
 
 }  // namespace NmToolkit

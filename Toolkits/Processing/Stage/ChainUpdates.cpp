@@ -91,6 +91,7 @@ void CmChainUpdates::Commit(const std::vector<CmZKRSourceToolkit*>& stages, CmCo
         isRedrawn |= stage.DrawsMasks() && (commits[i] || newMask != nullptr);
         if (stage.mConnected) stage.UpdateKeptProperties();
     }
+    mStage.SetMaskDrawnLater(nullptr);
     if (newMask != nullptr) mMasks.mask.reset(newMask->Clone());
     if (isRedrawn) ++mMasks.redraws;
 }

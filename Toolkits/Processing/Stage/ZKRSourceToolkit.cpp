@@ -153,6 +153,7 @@ void CmZKRSourceToolkit::ConnectSource(const CmPropertyNames& requested, CmPrope
     UpdateKeptProperties();
     try {
         CheckingSettings([&] { return ReadSettings(); })();
+        SetMaskDrawnLater(nullptr);
     } catch (...) {
         // Disconnect would do nothing, and the source would stay connected.
         try {

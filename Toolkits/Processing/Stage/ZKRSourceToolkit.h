@@ -104,8 +104,9 @@ protected:
     virtual const ImProperty* GetImposedMask() const { return nullptr; }
     // An update has changed the mask that a stage inside imposes. Live items that this stage still holds get it too.
     virtual void ReplaceHeldMasks(const ImProperty& /*mask*/) {}
-    // Stages outside draw this mask over the pictures that leave this one. A decoder must know of it to protect what is
-    // hidden after a loss. Null if they draw none of their own.
+    // Stages outside hide this, or null, in the pictures that leave this one. A decoder must know of it to protect what
+    // is hidden after a loss, so each stage adds what it hides itself, and tells its source. The outermost one gets
+    // null whenever the settings of a stage have changed.
     virtual void SetMaskDrawnLater(const NmMediaProcessing::CmSharedMaskGrid& mask) {
         if (mInnerStage != nullptr) mInnerStage->SetMaskDrawnLater(mask);
     }

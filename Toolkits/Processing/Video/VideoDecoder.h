@@ -63,6 +63,7 @@ private:
     void SetMaskDrawnLater(const CmSharedMaskGrid& mask) override {
         mPlaybackDecoder.SetMaskDrawnLater(mask);
         mLiveDecoder.SetMaskDrawnLater(mask);
+        CmVideoDecoderBase::SetMaskDrawnLater(mask);  // The source may have decoded the video before.
     }
     void StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) override;
     void StopLive() override;
