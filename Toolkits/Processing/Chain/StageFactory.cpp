@@ -14,6 +14,7 @@
 #include "Toolkits/Processing/Motion/StreamMotionDetectionTransform.h"
 #include "Toolkits/Processing/Pictures/ApplyPrivacyMask.h"
 #include "Toolkits/Processing/Pictures/ImgCrop.h"
+#include "Toolkits/Processing/Pictures/ImgFilledResize.h"
 #include "Toolkits/Processing/Pictures/ImgImmerVisionPtz.h"
 #include "Toolkits/Processing/Pictures/ImgTimeStampOverlay.h"
 #include "Toolkits/Processing/Pictures/JPEGEncoder.h"
@@ -53,7 +54,7 @@ constexpr SmStageRow Stages[] = {
 
     {"image_resize", Make<CmImageTransform, MakeResize>},
     {"image_boxed_resize", Make<CmImageTransform, MakeBoxedResize>},
-    {"image_filled_resize", Make<CmImageTransform, MakeFilledResize, DrawFirst>},
+    {"image_filled_resize", Make<CmImgFilledResize>},
     {"text_overlay", Make<CmImageTransform, MakeTextOverlay>},
     {"image_color_format_convert", Make<CmImageTransform, MakeColorFormatConvert>},
     {"median_filter", Make<CmImageTransform, MakeMedianFilter>},

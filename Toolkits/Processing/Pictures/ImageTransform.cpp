@@ -20,6 +20,11 @@ CmCommit CmImageTransform::ReadSettings() {
     };
 }
 
+void CmImageTransform::SetMaskDrawnLater(const CmSharedMaskGrid& mask) {
+    const bool isMoved = mMasks == SmMasks::DrawFirst && mEnabled && mask && !mask->IsEmpty(/*excludeRemovable=*/false);
+    CmZKRSourceToolkit::SetMaskDrawnLater(isMoved ? MoveMaskToInput(mask) : mask);
+}
+
 CmDataPtr CmImageTransform::Process(CmDataPtr item) {
     if (!mEnabled) return item;
     if (GetKind(*item) != SmItemKind::Image) {

@@ -37,10 +37,11 @@ protected:
     // Returns the setting "enable".
     virtual bool ReadEnable() { return Settings().IsExactlyTrue("enable", true); }
     bool DrawsMasks() const override { return mUndrawnMask.GetMask() != nullptr; }
-    // Inside, the mask lies elsewhere if the scene has moved.
-    void SetMaskDrawnLater(const CmSharedMaskGrid& mask) override {
-        CmZKRSourceToolkit::SetMaskDrawnLater(
-            mask && mMasks == SmMasks::DrawFirst ? NmMediaProcessing::GetMaskOfWholePicture() : mask);
+    void SetMaskDrawnLater(const CmSharedMaskGrid& mask) override;
+    // Is asked if the scene moves within the picture. Returns a mask for the input that hides at least what this one
+    // hides in the result, for a picture of any size.
+    virtual CmSharedMaskGrid MoveMaskToInput(const CmSharedMaskGrid& /*mask*/) const {
+        return NmMediaProcessing::GetMaskOfWholePicture();
     }
 
 private:

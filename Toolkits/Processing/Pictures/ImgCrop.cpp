@@ -29,6 +29,24 @@ CmCommit CmImgCrop::ReadSettings() {
     };
 }
 
+CmSharedMaskGrid CmImgCrop::MoveMaskToInput(const CmSharedMaskGrid& mask) const {
+    if (!mArea.relative) return CmImageTransform::MoveMaskToInput(mask);
+    constexpr std::uint64_t pictureLength = 1 << 20;
+    const auto makeMove = [](const SmRange& range) {
+        return [range](double place) {
+            return (place * pictureLength - static_cast<double>(range.offset)) / static_cast<double>(range.length);
+        };
+    };
+    const auto moveX = makeMove(ScaleRange(mArea.x, mArea.width, pictureLength));
+    const auto moveY = makeMove(ScaleRange(mArea.y, mArea.height, pictureLength));
+    return NmMediaProcessing::MakeMaskOfParts([&](const NmMediaProcessing::SmPicturePart& part) {
+        const double left = moveX(part.left), right = moveX(part.right);
+        // If the picture is stored with its bottom row first, the stage counts from there, but the mask does not.
+        return mask->HidesAnyOf({left, moveY(part.top), right, moveY(part.bottom)}) ||
+               mask->HidesAnyOf({left, 1 - moveY(1 - part.top), right, 1 - moveY(1 - part.bottom)});
+    });
+}
+
 CmDataPtr CmImgCrop::Process(CmDataPtr item) {
     SmRange columns{ToCount(mArea.x), ToCount(mArea.width)}, rows{ToCount(mArea.y), ToCount(mArea.height)};
     if (mArea.relative) {

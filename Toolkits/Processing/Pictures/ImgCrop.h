@@ -15,6 +15,7 @@ public:
 private:
     CmCommit ReadSettings() override;
     CmDataPtr Process(CmDataPtr item) override;
+    CmSharedMaskGrid MoveMaskToInput(const CmSharedMaskGrid& mask) const override;
     void Transform(NmMediaProcessing::CmImage& image) override { image.Transform(*mCrop); }
 
     struct SmArea {
