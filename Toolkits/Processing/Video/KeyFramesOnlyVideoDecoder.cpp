@@ -29,7 +29,9 @@ std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecode
     SmPicture picture{CmImage(), {notes, notes->mask}};
     if (BeginsWithKeyFrame(*item)) {
         firstPacket.SetNotes(notes);
-        const auto image = DecodeKeyFrame(mDecoder, firstPacket);
+        const auto image = DecodeFirstPicture(mDecoder, firstPacket);
+        // Live, the decoder puts the picture before it in the place of one that is damaged.
+        if (!IsLive() || !image || !image->IsValid()) mDecoder.Reset();
         if (!image) return std::nullopt;
         picture.image = *image;
     }

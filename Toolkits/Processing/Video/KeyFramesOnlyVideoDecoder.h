@@ -26,11 +26,15 @@ private:
     void ApplyDecoderConfiguration(const SmConfiguration& configuration) override {
         mDecoder.SetConfiguration(configuration);
     }
-    void SetMaskDrawnLater(const CmSharedMaskGrid& mask) override { mDecoder.SetMaskDrawnLater(mask); }
+    void SetMaskDrawnLater(const CmSharedMaskGrid& mask) override {
+        mDecoder.SetMaskDrawnLater(mask);
+        CmVideoDecoderBase::SetMaskDrawnLater(mask);
+    }
     CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
     void PrepareUpdate() override;
     std::uint32_t Move(const SmMove& move) override;
     std::uint32_t Fetch(CmDataPtr& item) override;
+    void ResetLive() override { mDecoder.Reset(); }
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
 
     // Goes on to a record that begins a group of pictures.

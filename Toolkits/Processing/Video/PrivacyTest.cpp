@@ -132,21 +132,61 @@ TEST(Masks, CoverTheSamePartOfTheSceneWhenFlippedOrTurned) {
               "2x2;00;10");
 }
 
-// Half of picture 11 is missing. From then on, the decoder erases what the stage will hide, and a strip below it.
-TEST(Masks, OfAStageBehindTheDecoderAreErasedAfterALoss) {
-    CmClip clip =
-        MakeVideoClip({.pictures = 20, .groupLength = 20, .source = "color=c=white", .filters = "noise=c0s=20:c0f=t"});
+class CmMaskDrawnLater : public testing::TestWithParam<SmRoute> {};
+
+// Half of picture 11 is missing. From then on, the decoder erases what a stage outside hides, which is the upper half
+// of the result, and a strip below it. The rest is still shown, until later pictures refer to what was erased.
+TEST_P(CmMaskDrawnLater, IsErasedAfterALoss) {
+    static const CmClip whole = MakeVideoClip({.width = 160,
+                                               .height = 240,
+                                               .pictures = 20,
+                                               .groupLength = 20,
+                                               .source = "color=c=white",
+                                               .filters = "noise=c0s=20:c0f=t"});
+    CmClip clip = whole;
     const auto payload = clip[11].GetPayload();
     clip[11] = MakeVideoPacket(SmVideoCodec::H264, payload.first(payload.size() / 2), clip[11].time, clip[0].time);
     CmSourceScript camera;
     camera.AddRecords(clip);
-    CmTestChain chain(camera, Nest({"apply_privacy_mask mask='1x2;1;0'", "set_property", "video_decoder"}));
+    CmTestChain chain(camera, GetParam().stages);
     const CmItems pictures = chain.Connect().Walk();
     ASSERT_EQ(pictures.size(), 20u);
     for (std::size_t i = 0; i < pictures.size(); ++i) {
         EXPECT_LT(SampleAt(*pictures[i], 0.5, 0.4), 50) << i;
-        EXPECT_EQ(SampleAt(*pictures[i], 0.5, 0.55) < 50, i >= 11) << i;
+        EXPECT_EQ(SampleAt(*pictures[i], 0.5, 0.53) < 50, i >= 11) << i;
+        EXPECT_TRUE(i > 11 || SampleAt(*pictures[i], 0.5, 0.64) > 150) << i;
     }
+}
+constexpr char DrawsUpperHalf[] = "apply_privacy_mask mask='1x2;1;0'";
+INSTANTIATE_TEST_SUITE_P(
+    , CmMaskDrawnLater,
+    testing::Values(
+        SmRoute{"OtherStageBetween", Nest({DrawsUpperHalf, "set_property", "video_decoder"})},
+        SmRoute{"ImposedOnPictures",
+                Nest({"apply_privacy_mask", "set_property name='Privacy_Mask' value='1x2;1;0'", "video_decoder"})},
+        SmRoute{"CameraHasAnother",
+                Nest({DrawsUpperHalf, "video_decoder", "set_property name='Privacy_Mask' value='1x4;0;0;0;1'"})},
+        SmRoute{"DecodedTwice", Nest({DrawsUpperHalf, "video_decoder", "jpeg_encoder", "video_decoder"})},
+        SmRoute{"Cropped", Nest({DrawsUpperHalf, "image_crop offset_y='0.25' height='0.75'", "video_decoder"})},
+        SmRoute{"CroppedWithTheBottomRowFirst",
+                Nest({"apply_privacy_mask mask='1x2;0;1'", "image_crop offset_y='0.25' height='0.75'",
+                      "video_decoder flipped_vertically='true'"})},
+        SmRoute{"BlackBorders",
+                Nest({DrawsUpperHalf, "image_filled_resize width='240' height='240'", "video_decoder"})}),
+    NameOfRow);
+
+// The picture before it takes its place.
+TEST(Masks, CoverOnlyTheirPartOfADamagedKeyFrameInALiveStreamOfKeyFrames) {
+    CmClip clip =
+        MakeVideoClip({.pictures = 8, .groupLength = 2, .source = "color=c=white", .filters = "noise=c0s=20:c0f=t"});
+    const auto payload = clip[2].GetPayload();
+    clip[2] = MakeVideoPacket(SmVideoCodec::H264, payload.first(payload.size() / 2), clip[2].time, clip[2].time);
+    CmSourceScript camera;
+    camera.PushLive(clip);
+    camera.SetMask(0, 1, PrivacyMaskFromString(TopLeft));
+    const CmItems pictures = CmTestChain(camera, Nest({"key_frames_only_video_decoder"})).Start().PullAll();
+    ASSERT_EQ(pictures.size(), 4u);
+    for (const CmItem& picture : pictures) EXPECT_EQ(ReadMask(*picture), TopLeft);
 }
 
 TEST(Masks, OfAnInnerStageTakeEffectWithTheUpdate) {

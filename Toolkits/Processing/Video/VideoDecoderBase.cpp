@@ -48,7 +48,7 @@ void SetTimes(CmPropertySet& properties, const char* beginName, const char* endN
 
 }  // namespace
 
-std::optional<CmImage> DecodeKeyFrame(CmGenericVideoDecoder& decoder, const CmGenericByteData& packet) {
+std::optional<CmImage> DecodeFirstPicture(CmGenericVideoDecoder& decoder, const CmGenericByteData& packet) {
     std::optional<CmImage> image(std::in_place);
     try {
         bool succeeded, pending, taken;
@@ -59,6 +59,11 @@ std::optional<CmImage> DecodeKeyFrame(CmGenericVideoDecoder& decoder, const CmGe
     } catch (const NmError::CmError&) {
         image.reset();
     }
+    return image;
+}
+
+std::optional<CmImage> DecodeKeyFrame(CmGenericVideoDecoder& decoder, const CmGenericByteData& packet) {
+    std::optional<CmImage> image = DecodeFirstPicture(decoder, packet);
     decoder.Reset();
     return image;
 }

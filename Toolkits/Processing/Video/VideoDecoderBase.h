@@ -20,8 +20,11 @@
 
 namespace NmToolkit {
 
-// Decodes the first picture of a packet by itself and resets the decoder. The image is empty if no picture came out.
-// Returns nothing if the decoder threw an error.
+// Decodes the first picture of a packet. The image is empty if no picture came out. Returns nothing if the decoder
+// threw an error.
+std::optional<NmMediaProcessing::CmImage> DecodeFirstPicture(NmMediaProcessing::CmGenericVideoDecoder& decoder,
+                                                             const NmMediaProcessing::CmGenericByteData& packet);
+// The same, but then resets the decoder, so that the picture owes nothing to earlier ones.
 std::optional<NmMediaProcessing::CmImage> DecodeKeyFrame(NmMediaProcessing::CmGenericVideoDecoder& decoder,
                                                          const NmMediaProcessing::CmGenericByteData& packet);
 
