@@ -412,22 +412,30 @@ TEST_P(Archiving, ADiskThatGoesDuringTheCopyIsNoDamage) {
 
 TEST_P(Archiving, ADiskThatFailsForAMomentLosesNothing) {
     struct CmMomentaryFailure : CmBadSectors {
+        explicit CmMomentaryFailure(int seconds) : length(CmTimeSpan::FromSeconds(seconds)) {}
         ssize_t ReadAt(int file, void* buffer, std::size_t count, std::uint64_t offset) override {
             const ssize_t result = CmBadSectors::ReadAt(file, buffer, count, offset);
-            if (result < 0) Heal();
+            if (result < 0 && !end) end = NmThread::CmDeadline::ExactlyAfter(length);
+            if (end && end->IsOver()) Heal();
             return result;
         }
+        const CmTimeSpan length;
+        std::optional<NmThread::CmDeadline> end;
     };
-    Start();
-    RecordArchive("Gate", 0, 6);
-    const std::string file = mDatabase.GetPath("a") + "/" + ListTables("a").back() + "/" + MediaColumnName;
-    CmMomentaryFailure disk;
-    disk.Damage(file + "/block0.blk", std::filesystem::file_size(file + "/block0.blk") / 2, 1);
-    mDatabase.Configure("a", mDatabase.LinkTo("b", EveryThirdSecond));
-    for (const std::vector<int>& kept : {Numbers(0, 6), std::vector<int>{0, 3}}) {
-        mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
-        mDatabase.RunTasks();
-        EXPECT_EQ(mDatabase.Read("Gate"), kept);
+    for (const int seconds : {0, 5}) {
+        SCOPED_TRACE(seconds);
+        Start();
+        RecordArchive("Gate", 0, 6);
+        const std::string file = mDatabase.GetPath("a") + "/" + ListTables("a").back() + "/" + MediaColumnName;
+        CmMomentaryFailure disk(seconds);
+        disk.Damage(file + "/block0.blk", std::filesystem::file_size(file + "/block0.blk") / 2, 1);
+        mDatabase.Configure("a", mDatabase.LinkTo("b", EveryThirdSecond));
+        for (const std::vector<int>& kept : {Numbers(0, 6), std::vector<int>{0, 3}}) {
+            mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
+            mDatabase.RunTasks();
+            EXPECT_EQ(mDatabase.Read("Gate"), kept);
+        }
+        mDatabase->Public_DeleteTable("Gate", SmSelectTables::Table | SmSelectTables::ArchivesInOtherBanks);
     }
 }
 

@@ -240,9 +240,9 @@ void CmTableArchiver::CopyRecordByRecord(const SmArchivePreparation& preparation
         // If the source was deactivated meanwhile, it had no more columns to copy, and Run ended without an error.
         source->ThrowIfNotActive();
         if (copy.GetLostRecords() != 0) {
+            if (copy.CanReadLostRecord()) NM_THROW(CmError, "The disk has failed for a moment. Nothing is damaged.");
             // The source will be deleted. If its disk has gone, this fails, because the records are not damaged then.
             source->SaveConfiguration();
-            if (copy.CanReadLostRecord()) NM_THROW(CmError, "The disk has failed for a moment. Nothing is damaged.");
             source->PostEvent(SmEventId::DamagedRecords, SmSeverity::Error,
                               "The archive '" + source->GetName() + "' is moved without " +
                                   std::to_string(copy.GetLostRecords()) + " damaged records.");

@@ -1,12 +1,14 @@
 #include "Database/Engine/Archiving/ThinningCopy.h"
 
-#include <algorithm>
+#include <chrono>
 #include <list>
 #include <memory>
 #include <optional>
 
 #include "Database/Errors/CodedErrors.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "Primitives/Clock/Clock.h"
+#include "Primitives/Thread/Deadline.h"
 
 namespace NmDatabase {
 
@@ -57,10 +59,14 @@ void CmThinningCopy::CopyColumn(const std::string& name) {
     target->UpdateCachedRecordValues();
 }
 
-// Returns false if the record is damaged.
-bool CmThinningCopy::ReadRecord(const CmTableColumn& column, CmReadCursor& reader) {
+void CmThinningCopy::ReportProgress() {
     if (!mProgress.OnProgress(100.0 * static_cast<double>(mDone) / static_cast<double>(mTotal)))
         NM_THROW(CmError, "Operation cancelled!");
+}
+
+// Returns false if the record is damaged.
+bool CmThinningCopy::ReadRecord(const CmTableColumn& column, CmReadCursor& reader) {
+    ReportProgress();
     ++mDone;
     const CmTimeStamp begin = reader.GetTimeSlice().GetBegin();
     try {
@@ -73,13 +79,28 @@ bool CmThinningCopy::ReadRecord(const CmTableColumn& column, CmReadCursor& reade
     }
 }
 
+// The time is limited for the whole archive, because a disk can have thousands of bad sectors.
 bool CmThinningCopy::CanReadLostRecord() {
-    return std::any_of(mLost.begin(), mLost.end(), [this](const auto& lost) {
-        const CmScopedColumn column(mSource, mSource.OpenTableColumn(lost.first));
-        const CmScopedReadCursor cursor(*column, SmVisibility::Committed);
-        return cursor->MoveTo(lost.second, SmMoveMode::Nearest) && cursor->GetTimeSlice().GetBegin() == lost.second &&
-               NmError::Attempt([&] { cursor->GetRecord(mRecord); });
-    });
+    const NmThread::CmDeadline end = NmThread::CmDeadline::After(CmTimeSpan::FromSeconds(6));
+    for (;;) {
+        bool isDiskFailing = false;
+        for (const auto& [name, begin] : mLost) {
+            const CmScopedColumn column(mSource, mSource.OpenTableColumn(name));
+            const CmScopedReadCursor cursor(*column, SmVisibility::Committed);
+            try {
+                if (cursor->MoveTo(begin, SmMoveMode::Nearest) && cursor->GetTimeSlice().GetBegin() == begin) {
+                    cursor->GetRecord(mRecord);
+                    return true;
+                }
+            } catch (const CmError& error) {
+                isDiskFailing |= NmError::FindCause<NmError::CmSystemError>(error) != nullptr;
+            }
+            if (end.IsOver()) return false;
+        }
+        if (!isDiskFailing) return false;
+        ReportProgress();
+        NmThread::CmClock::Sleep(std::chrono::seconds(1));
+    }
 }
 
 void CmThinningCopy::CopyRecords(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer) {

@@ -30,10 +30,11 @@ public:
     void Run();
     // The number of records that were left out because they could not be read.
     std::uint64_t GetLostRecords() const { return mLost.size(); }
-    // Returns true if a disk that failed for a moment can read one of them now.
+    // Tries them again, for some seconds if their disk fails. Returns true as soon as one can be read.
     bool CanReadLostRecord();
 
 private:
+    void ReportProgress();
     void CopyColumn(const std::string& name);
     bool ReadRecord(const CmTableColumn& column, CmReadCursor& reader);
     void CopyRecords(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer);
