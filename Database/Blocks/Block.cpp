@@ -139,22 +139,21 @@ void CmBlock::AdjustTimeSliceOfRecord(const SmSecondaryEntry& entry, const CmTim
     NM_THROW(CmBlockError, "Error extending record!", CmBlockError::AdjustTimeSlice, cause);
 }
 
-bool CmBlock::LiesInFile(const SmSecondaryEntry& entry) const {
+CmStoredRecord CmBlock::FindRecord(const SmSecondaryEntry& entry) const {
     if (!mHandle.IsOpen()) NM_THROW(CmIntegrityError, "Block is not opened!", CmIntegrityErrorCode::InvalidState);
-    return entry.endOffset <= mFileSize;
+    return {mHandle.ShareFile(), mFileSize, entry};
 }
 
-void CmBlock::GetRecord(const SmSecondaryEntry& entry, CmRecord& record) const try {
-    const auto fail = [&](const char* message) { ThrowUnreadable(mHandle.GetFile(), entry.beginOffset, message); };
+void CmStoredRecord::Get(CmRecord& record) const try {
+    const auto fail = [&](const char* message) { ThrowUnreadable(*mFile, mEntry.beginOffset, message); };
     const char* const incomplete = "Error reading entire record from block file!";
     const char* const invalidSize = "Error reading record from block file. Size of record is invalid!";
-    if (!LiesInFile(entry)) fail(incomplete);
-    if (entry.beginOffset + HeaderSize > entry.endOffset) fail(invalidSize);
-    record.ReadSerialized(entry.endOffset - entry.beginOffset, [&](std::span<std::uint8_t> buffer) {
-        if (mHandle.GetFile().ReadAt(entry.beginOffset, buffer.data(), buffer.size()) != buffer.size())
-            fail(incomplete);
+    if (mEntry.endOffset > mFileSize) fail(incomplete);
+    if (mEntry.beginOffset + HeaderSize > mEntry.endOffset) fail(invalidSize);
+    record.ReadSerialized(mEntry.endOffset - mEntry.beginOffset, [&](std::span<std::uint8_t> buffer) {
+        if (mFile->ReadAt(mEntry.beginOffset, buffer.data(), buffer.size()) != buffer.size()) fail(incomplete);
         const SmRecordHeader header = SmRecordHeader::Load(buffer.data());
-        if (header.begin > header.end || header.begin != entry.times.GetBegin())
+        if (header.begin > header.end || header.begin != mEntry.times.GetBegin())
             fail("Error reading record from block file. The time slice is invalid!");
         if (header.GetTotalSize() != buffer.size()) fail(invalidSize);
     });
@@ -163,17 +162,21 @@ void CmBlock::GetRecord(const SmSecondaryEntry& entry, CmRecord& record) const t
 }
 
 SmEntryCheck CmBlock::Check(const SmSecondaryEntry& entry) const {
-    if (!LiesInFile(entry) || entry.blockNumber != GetNumber() || entry.beginOffset + HeaderSize > entry.endOffset)
+    return entry.blockNumber == GetNumber() ? FindRecord(entry).Check() : SmEntryCheck::Differs;
+}
+
+SmEntryCheck CmStoredRecord::Check() const {
+    if (mEntry.endOffset > mFileSize || mEntry.beginOffset + HeaderSize > mEntry.endOffset)
         return SmEntryCheck::Differs;
     std::array<std::uint8_t, HeaderSize> bytes;
     try {
-        ReadExactly(mHandle.GetFile(), entry.beginOffset, bytes.data(), bytes.size());
+        ReadExactly(*mFile, mEntry.beginOffset, bytes.data(), bytes.size());
     } catch (const CmFileError&) {
         return SmEntryCheck::Unreadable;
     }
     const SmRecordHeader header = SmRecordHeader::Load(bytes.data());
-    const bool matches = header.GetTotalSize() == entry.endOffset - entry.beginOffset &&
-                         entry.times.GetSlice() == CmTimeSlice(header.begin, header.end);
+    const bool matches = header.GetTotalSize() == mEntry.endOffset - mEntry.beginOffset &&
+                         mEntry.times.GetSlice() == CmTimeSlice(header.begin, header.end);
     return matches ? SmEntryCheck::Matches : SmEntryCheck::Differs;
 }
 

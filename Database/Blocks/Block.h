@@ -8,7 +8,9 @@
 
 #include <cstdint>
 #include <limits>
+#include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "Database/Blocks/BlockScan.h"
@@ -22,6 +24,26 @@ enum class SmEntryCheck {
     Matches,
     Differs,     // Something else is there, so either the entry or the record is damaged.
     Unreadable,  // The disk cannot read the header.
+};
+
+// One record of an open block. Reading it needs no lock, because the file stays open as long as this object exists,
+// whatever becomes of the block.
+class CmStoredRecord {
+public:
+    CmStoredRecord(std::shared_ptr<const NmFile::CmRandomAccessFile> file, std::uint64_t fileSize,
+                   const SmSecondaryEntry& entry)
+        : mFile(std::move(file)), mFileSize(fileSize), mEntry(entry) {}
+    // If a record is found again and equals the first find, nobody has changed, moved or removed it in between.
+    bool operator==(const CmStoredRecord& other) const { return mFile == other.mFile && mEntry == other.mEntry; }
+
+    // Fails unless the record is the one that the entry describes.
+    void Get(CmRecord& record) const;
+    SmEntryCheck Check() const;
+
+private:
+    std::shared_ptr<const NmFile::CmRandomAccessFile> mFile;
+    std::uint64_t mFileSize;
+    SmSecondaryEntry mEntry;
 };
 
 class CmBlock {
@@ -60,8 +82,9 @@ public:
     // Gives the stored record a new slice. The block need not be open.
     void AdjustTimeSliceOfRecord(const SmSecondaryEntry& entry, const NmTimeStamp::CmTimeSlice& slice);
 
-    // These need an open block. GetRecord fails unless the record is the one that the entry describes.
-    void GetRecord(const SmSecondaryEntry& entry, CmRecord& record) const;
+    // These need an open block.
+    CmStoredRecord FindRecord(const SmSecondaryEntry& entry) const;
+    void GetRecord(const SmSecondaryEntry& entry, CmRecord& record) const { FindRecord(entry).Get(record); }
     SmEntryCheck Check(const SmSecondaryEntry& entry) const;
     // Returns false if the disk cannot read the place where the next record goes, or if bytes are there that may belong
     // to a record which the index has lost. The valid size must not be 0.
@@ -78,7 +101,6 @@ public:
 private:
     std::string GetPath() const { return mColumn.GetBlockFile(GetNumber()).GetPath(); }
     NmFile::CmRandomAccessFile OpenPrivately() const;
-    bool LiesInFile(const SmSecondaryEntry& entry) const;
     std::uint32_t Compact(std::span<const SmByteRange> kept);
 
     CmColumnBank& mColumn;

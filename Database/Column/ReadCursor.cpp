@@ -1,5 +1,7 @@
 #include "Database/Column/ReadCursor.h"
 
+#include <utility>
+
 #include "Database/Column/Internal/ColumnData.h"
 #include "Database/Column/Internal/ReadPosition.h"
 #include "Database/Record/DamagedSubRecords.h"
@@ -224,9 +226,26 @@ std::uint32_t CmReadCursor::GetFileSize() const {
     return mPosition->GetEntry().endOffset - mPosition->GetEntry().beginOffset;
 }
 
+SmEarlyRead CmReadCursor::ReadWithoutLock(CmRecord& record, std::optional<CmTimeStamp>& begin) {
+    SmEarlyRead early;
+    {
+        const CmColumnLock lock(mData.lock);
+        if (!mPosition || !mPosition->IsValid()) return early;
+        begin = mPosition->GetTimeSlice().GetBegin();
+        try {
+            early.stored = mPosition->FindRecord();
+        } catch (const CmError&) {
+            // The caller tries again, and reports the error.
+        }
+    }
+    if (early.stored) early.Read(record);
+    return early;
+}
+
 void CmReadCursor::GetRecord(CmRecord& record) {
     static constexpr SmRead Operation{CmReadCursorError::GetRecord, "Error getting record!"};
     std::optional<CmTimeStamp> begin;
+    SmEarlyRead early = ReadWithoutLock(record, begin);
     mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         CheckValid(InvalidCursor, CmReadCursorError::NoRecord);
         const CmTimeStamp current = mPosition->GetTimeSlice().GetBegin();
@@ -234,7 +253,7 @@ void CmReadCursor::GetRecord(CmRecord& record) {
             NM_THROW(CmReadCursorError, "The record is damaged!", CmReadCursorError::NoRecord);
         begin = current;
         try {
-            mPosition->GetRecord(record);
+            mPosition->GetRecord(record, std::exchange(early, {}));  // Releases the file before the lock.
         } catch (const CmBlockError& cause) {
             mData.ReportDamagedRecord(mPosition->GetEntry(), "cannot be read.", cause.GetDescription());
             throw;

@@ -21,6 +21,7 @@ namespace NmDatabase {
 
 class CmColumnData;
 class TableColumnData;
+struct SmEarlyRead;
 
 // The record that MoveTo looks for, given a time t. Clients send these numbers; any other one means Nearest.
 enum class SmMoveMode : std::uint32_t {
@@ -99,6 +100,8 @@ private:
     bool MoveToNearest(CmTimeStamp time) NM_REQUIRES(ColumnLock);
     bool Step(SmDirection direction) NM_REQUIRES(ColumnLock);
     CmTimeSlice Peek(SmDirection direction) const NM_REQUIRES(ColumnLock);
+    // The recorder must not wait for a disk that takes seconds to read a record. `begin` gets the record's begin.
+    SmEarlyRead ReadWithoutLock(CmRecord& record, std::optional<CmTimeStamp>& begin);
 
     CmColumnData& mData;
     const SmVisibility mVisibility;

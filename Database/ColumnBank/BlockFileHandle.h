@@ -4,10 +4,12 @@
 // If the last user is a writer, the file is returned to the column bank, which cuts off its preallocated tail. If the
 // last writer leaves before the readers, the file keeps that tail.
 //
-// Not thread-safe. Opening throws NmFile::CmFileError and then changes nothing; closing throws nothing.
+// Not thread-safe, but any thread may read from the file that ShareFile returns. Opening throws NmFile::CmFileError and
+// then changes nothing; closing throws nothing.
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "Database/ColumnBank/ColumnBank.h"
 
@@ -35,7 +37,11 @@ public:
     bool IsOpen() const { return GetOpenCount() != 0; }
     bool IsOpenForWriting() const { return mWriters != 0; }
 
-    const NmFile::CmRandomAccessFile& GetFile() const { return mFile; }
+    // The handle must be open.
+    const NmFile::CmRandomAccessFile& GetFile() const { return *mFile; }
+    // The file stays open as long as the caller keeps it, whatever becomes of this handle. The result is null if nobody
+    // has the handle open, and it is another one after each time that the last user has closed the handle.
+    std::shared_ptr<const NmFile::CmRandomAccessFile> ShareFile() const { return mFile; }
     std::uint32_t GetBlockNumber() const { return mBlockNumber; }
     std::uint32_t GetUsedBytes() const { return mUsedBytes; }
     void SetUsedBytes(std::uint32_t bytes) { mUsedBytes = bytes; }
@@ -47,7 +53,7 @@ private:
     const std::uint32_t mBlockNumber;
     const SmBlockFileSettings& mSettings;
 
-    NmFile::CmRandomAccessFile mFile;
+    std::shared_ptr<NmFile::CmRandomAccessFile> mFile;  // Null while nobody has it open.
     std::uint64_t mWriters = 0;
     std::uint64_t mReaders = 0;
     std::uint32_t mUsedBytes = 0;

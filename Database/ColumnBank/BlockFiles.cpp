@@ -78,8 +78,8 @@ void CmColumnBank::FinishWriting(const CmRandomAccessFile& file, std::uint32_t b
     file.StartWriteBack();
 }
 
-void CmColumnBank::ReturnBlockFile(CmRandomAccessFile& file, std::uint32_t block, std::uint32_t usedBytes,
-                                   const SmBlockFileSettings& settings) {
+void CmColumnBank::FinishWriting(const CmRandomAccessFile& file, std::uint32_t block, std::uint32_t usedBytes,
+                                 const SmBlockFileSettings& settings) {
     try {
         const std::uint64_t size = file.GetSize();
         if (settings.truncateBlockFiles && size > usedBytes) {
@@ -91,6 +91,11 @@ void CmColumnBank::ReturnBlockFile(CmRandomAccessFile& file, std::uint32_t block
         // The unused tail stays in the file and stays counted.
     }
     FinishWriting(file, block);
+}
+
+void CmColumnBank::ReturnBlockFile(CmRandomAccessFile& file, std::uint32_t block, std::uint32_t usedBytes,
+                                   const SmBlockFileSettings& settings) {
+    FinishWriting(file, block, usedBytes, settings);
     try {
         file.Close();
     } catch (const CmError&) {

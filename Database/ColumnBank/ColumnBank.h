@@ -155,6 +155,9 @@ public:
                          const SmBlockFileSettings& settings);
     // Ends a loan but leaves the file open for readers.
     void FinishWriting(const CmRandomAccessFile& file, std::uint32_t block);
+    // The same, but it also cuts the file as ReturnBlockFile does. The readers must need no more than the used bytes.
+    void FinishWriting(const CmRandomAccessFile& file, std::uint32_t block, std::uint32_t usedBytes,
+                       const SmBlockFileSettings& settings);
     // Throws if the close of a block file has reported that its records were lost. Some disks tell only then that they
     // are full.
     void CheckForLostRecords() const { mUnsynced.CheckForLostWrite(GetDirectory()); }

@@ -234,7 +234,7 @@ TEST_F(ColumnBank, AHandleCutsTheFileOnlyIfItsLastUserIsAWriter) {
         handle.OpenReadOnly();
         handle.Close();
         handle.CloseReadOnly();
-        EXPECT_FALSE(handle.GetFile().IsOpen());
+        EXPECT_EQ(handle.ShareFile(), nullptr);
         EXPECT_EQ(mColumn->GetBlockFileSize(0), 1000u);
 
         handle.Open(10);

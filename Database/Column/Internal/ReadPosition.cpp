@@ -19,6 +19,15 @@ bool IsPartOf(const SmSecondaryEntry& found, const SmSecondaryEntry& record) {
 
 }  // namespace
 
+void SmEarlyRead::Read(CmRecord& record) {
+    try {
+        stored->Get(record);
+    } catch (const CmBlockError&) {
+        failure = std::current_exception();
+        check = stored->Check();
+    }
+}
+
 void TableColumnData::EnterTable(std::size_t primaryIndex) {
     if (IsValid() && primaryIndex == mPrimaryIndex) return;
     mSecondary = mFiles.ReadSecondary(primaryIndex);
@@ -66,21 +75,32 @@ std::optional<SmSecondaryEntry> TableColumnData::PeekPrevious() const {
     return mFiles.ReadSecondary(mPrimaryIndex - 1)->GetEntries().back();
 }
 
-void TableColumnData::GetRecord(CmRecord& record) {
+std::optional<CmStoredRecord> TableColumnData::FindRecord() {
+    const SmSecondaryEntry& entry = GetEntry();
+    if (mEntryOfEmpty == entry) return std::nullopt;
+    if (!mBlock || mBlock->GetNumber() != entry.blockNumber) {
+        mBlock = {};
+        mBlock = mFiles.ReadBlock(entry.blockNumber);
+    }
+    return mBlock->FindRecord(entry);
+}
+
+void TableColumnData::GetRecord(CmRecord& record, const SmEarlyRead& early) {
     const SmSecondaryEntry& entry = GetEntry();
     const auto copyHeader = [this](std::span<std::uint8_t> buffer) { mEmptyRecord.Store(buffer.data()); };
-    if (mEntryOfEmpty == entry) return record.ReadSerialized(SmRecordHeader::Size, copyHeader);
+    bool isRead = false;
     try {
-        if (!mBlock || mBlock->GetNumber() != entry.blockNumber) {
-            mBlock = {};
-            mBlock = mFiles.ReadBlock(entry.blockNumber);
-        }
-        mBlock->GetRecord(entry, record);
+        const std::optional<CmStoredRecord> stored = FindRecord();
+        if (!stored) return record.ReadSerialized(SmRecordHeader::Size, copyHeader);
+        isRead = early.stored == stored;
+        if (!isRead) stored->Get(record);
+        if (isRead && early.failure) std::rethrow_exception(early.failure);
         if (record.GetTotalSize() != SmRecordHeader::Size) return;
         mEntryOfEmpty = entry;
         mEmptyRecord = record.GetHeader();
     } catch (const CmBlockError&) {
-        if (mBlock ? mBlock->Check(entry) != SmEntryCheck::Differs : mFiles.HasBlock(entry.blockNumber)) throw;
+        if (!mBlock && mFiles.HasBlock(entry.blockNumber)) throw;
+        if (mBlock && (isRead ? early.check : mBlock->Check(entry)) != SmEntryCheck::Differs) throw;
         const std::optional<SmSecondaryEntry> stored = FindStoredRecord();
         if (!stored && !FitsNeighbours()) mFiles.ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
         if (!stored) throw;

@@ -5,12 +5,24 @@
 #pragma once
 
 #include <cstddef>
+#include <exception>
 #include <optional>
 
 #include "Database/Column/Internal/ColumnFiles.h"
 #include "Database/Record/RecordHeader.h"
 
 namespace NmDatabase {
+
+// A record that was read without the column's lock, because a disk can take seconds for it. TableColumnData::GetRecord
+// uses this only if the column has not changed the record meanwhile.
+struct SmEarlyRead {
+    // Reads the record, or finds out why it cannot be read. Needs no lock.
+    void Read(CmRecord& record);
+
+    std::optional<CmStoredRecord> stored;
+    std::exception_ptr failure;
+    SmEntryCheck check = SmEntryCheck::Matches;  // Only of a record that could not be read.
+};
 
 class TableColumnData {
 public:
@@ -31,8 +43,10 @@ public:
     // These return an invalid slice at the end of the column.
     CmTimeSlice PeekNextTimeSlice() const { return GetSlice(PeekNext()); }
     CmTimeSlice PeekPreviousTimeSlice() const { return GetSlice(PeekPrevious()); }
+    // Returns nothing if GetRecord does not have to read the record.
+    std::optional<CmStoredRecord> FindRecord();
     // If the entry is damaged and the record is not, this finds the record in the block file.
-    void GetRecord(CmRecord& record);
+    void GetRecord(CmRecord& record, const SmEarlyRead& early);
 
 private:
     // These return nothing at the end of the column.

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <thread>
 #include <utility>
 
 #include "Database/Column/ColumnForTests.h"
@@ -782,6 +783,71 @@ TEST_F(ColumnFaults, LosesNoRecordToADiskThatFailsForAMoment) {
             done = moment.reads < failAt;
         }
         EXPECT_EQ(column.ReadAll(), Numbered(0, 8)) << failAt;
+    }
+}
+
+// A weak sector takes seconds. Whatever happens to the column meanwhile, a reader gets its record or an error.
+TEST_F(ColumnFaults, IsNotLockedWhileTheDiskReadsARecord) {
+    struct CmSlowDisk : CmForwardingFiles {
+        ssize_t ReadAt(int file, void* buffer, std::size_t count, std::uint64_t offset) override {
+            if (const auto work = std::exchange(meanwhile, nullptr)) work();
+            return mNext.ReadAt(file, buffer, count, offset);
+        }
+        std::function<void()> meanwhile;
+    };
+    struct SmCase {
+        const char* name;
+        std::function<void(CmTestColumn&, CmWriteCursor&)> change;
+        bool isGone = false;
+    };
+    const SmCase cases[] = {
+        {"ANewRecord", [](auto&, auto& writer) { Add(writer, Numbered(5)); }},
+        {"ANewBlock",
+         [](auto&, auto& writer) {
+             for (int n = 5; n != 8; ++n) Add(writer, Numbered(n));
+         }},
+        {"TheRecordMoves", [](auto& column, auto&) { column->RemoveRecordsInTimeSlice(Slice(300, 340), Everything); }},
+        {"TheRecordIsCutOff",
+         [](auto& column, auto&) { column->RemoveRecordsInTimeSlice(Slice(400, 440), Everything); }, true},
+        {"AnotherTakesItsPlace",
+         [](auto& column, auto& writer) {
+             column->RemoveAllRecords();
+             SmTestRecord other = Numbered(4);
+             other.payload = "anything";
+             for (const SmTestRecord& each : {Numbered(3), other}) Add(writer, each);
+         },
+         true},
+        {"ItsFolderIsMoved",
+         [](auto& column, auto&) {
+             column->CloseCursorsTemporarily();
+             column->ReopenCursors();
+         }},
+        {"ARepair",
+         [](auto& column, auto& writer) {
+             const CmFaultyFiles files(1);
+             EXPECT_THROW(Add(writer, Numbered(5)), CmWriteCursorError);
+             column->HandleFatalError();
+         }},
+        {"TheDiskIsRemoved", [](auto& column, auto&) { column->Deactivate(); }, true},
+    };
+    for (const SmCase& each : cases) {
+        SCOPED_TRACE(each.name);
+        CmTestColumn column;
+        const CmScopedWriteCursor writer(*column);
+        for (const SmTestRecord& record : Numbered(0, 5)) Add(*writer, record);
+        const CmScopedReadCursor reader(*column, SmVisibility::Committed);
+        CmSlowDisk disk;
+        bool wasFree = false;
+        disk.meanwhile = [&] {
+            std::thread([&] {
+                wasFree = column->GetLock().TryEnter();
+                if (wasFree) column->GetLock().Leave();
+            }).join();
+            each.change(column, *writer);
+        };
+        const auto error = CodeOf<CmReadCursorError>([&] { EXPECT_EQ(Read(*reader), Numbered(4)); });
+        EXPECT_EQ(error.has_value(), each.isGone);
+        EXPECT_TRUE(wasFree);
     }
 }
 
