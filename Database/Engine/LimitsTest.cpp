@@ -693,7 +693,7 @@ TEST_P(Engine, AfterAClockWasBehindASizeLimitDeletesTheOldestFirst) {
     for (const auto& [bank, wrongBy] : {std::pair("a", 0), std::pair("b", years)}) {
         CmManualClock clock(SmSleeps::AdvanceTheClock);
         std::vector<std::string> archives;
-        const auto record = [&](const std::string& camera, int number) {
+        const auto record = [&, bank = bank](const std::string& camera, int number) {
             CmTestRecorder(*db, camera + bank, db.GetPath(bank)).Write(number, std::string(300'000, '.'));
             archives.push_back(db.Split(camera + bank));
         };
