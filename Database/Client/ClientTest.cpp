@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <future>
+#include <memory>
 #include <optional>
 #include <stdexcept>
 
@@ -211,6 +213,31 @@ TEST_F(CmClientTest, ASecondServerFollowsTheTablesOfABankThatItReads) {
     // A cursor goes on in the table that has the name now.
     ASSERT_TRUE(open->MoveLast(media));
     EXPECT_EQ(open->GetTimeSlice(media).GetEnd(), CmTimeStamp(time - 10'000 + 80));
+}
+
+TEST_F(CmClientTest, ASecondServerFollowsAllTablesThatAreOpenedAtOnce) {
+    CmServer other;
+    other.StartWithDefaults(SmMaintenance::Without);
+    const std::string names[] = {"A", "B", "C", "D", "E", "F", "G", "H"};
+    std::vector<CmClientTableWriteCursor*> writers;
+    for (const std::string& name : names) {
+        writers.push_back(Create(name)->OpenTableWriteCursor(SmWriteMode::Recording));
+        Write(*writers.back(), {1000});
+    }
+    CmClientConnection viewer(other);
+    viewer.AddBank({.path = bank, .alternateId = {}, .password = {}, .readOnly = true});
+    std::vector<std::shared_ptr<NmInterface::ImTableReadCursor>> open;
+    for (const std::string& name : names) open.push_back(viewer.OpenTableReadCursor({name}, SmArchives::Include));
+    for (CmClientTableWriteCursor* const writer : writers) Write(*writer, {2000});
+
+    std::vector<std::future<std::string>> played;
+    for (const std::string& name : names)
+        played.push_back(std::async(std::launch::async, [&] {
+            CmClientConnection another(other);
+            const auto cursor = another.OpenTableReadCursor({name}, SmArchives::Include);
+            return Describe(Walk(*cursor, cursor->GetColumnId(MediaColumnName), After));
+        }));
+    for (auto& each : played) EXPECT_EQ(each.get(), "1000-1000 2000-2000");
 }
 
 TEST_F(CmClientTest, AnyTwoTablesWithArchivesReadAsOne) {

@@ -13,7 +13,7 @@ using NmTimeStamp::CmTimeStamp;
 namespace NmDatabase {
 namespace {
 
-// How long a client waits for the folders of all banks together.
+// How long a client waits for the folders of all banks together, and for other clients before that.
 constexpr std::chrono::seconds Patience(2);
 // In milliseconds. The time of a folder rises in steps, so a change can have the same one as a listing before it.
 constexpr std::int64_t LongestStep = 100;
@@ -28,11 +28,17 @@ bool HasMoved(const CmTable& table) {
 }  // namespace
 
 void CmBankOperations::FollowBanks(const std::string& table) {
-    for (const SmBankDiskSpace& each : mContext.banks.GetBanks())
-        if (IsFollowed(*each.bank))
-            (void)mFollowers.Start(each.bank->GetDirectory(),
-                                   [=, this, bank = each.bank] { FollowBank(*bank, table); });
-    mFollowers.Wait(Patience);
+    std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanks();
+    std::erase_if(banks, [&](const SmBankDiskSpace& each) { return !IsFollowed(*each.bank); });
+    // The thread of a bank may still be busy with the table of another client.
+    const auto end = std::chrono::steady_clock::now() + Patience;
+    while (!banks.empty() && std::chrono::steady_clock::now() < end) {
+        std::erase_if(banks, [&](const SmBankDiskSpace& each) {
+            const auto follow = [=, this, bank = each.bank] { FollowBank(*bank, table); };
+            return mFollowers.Start(each.bank->GetDirectory(), follow) != SmWorkStart::StillBusy;
+        });
+        mFollowers.Wait(Patience);
+    }
 }
 
 bool CmBankOperations::IsFollowed(const ImStorageBank& bank) {

@@ -20,7 +20,7 @@ bool HasEnded(const std::shared_future<void>& work) {
 SmWorkStart CmBankThreads::Start(const NmFile::CmDirectory& bank, std::function<void()> work) {
     const CmLock lock(mLock);
     SmWork& entry = mWork[bank];
-    if (!HasEnded(entry.end)) return SmWorkStart::StillBusy;
+    if (!HasEnded(entry.end)) return entry.isLate ? SmWorkStart::Late : SmWorkStart::StillBusy;
     try {
         const NmThread::CmBlockedSignals blocked;
         auto end =

@@ -23,7 +23,8 @@ namespace NmDatabase {
 // Whether a check of all banks returns while the work on some of them is still running.
 enum class SmLateBanks { Leave, WaitFor };
 
-enum class SmWorkStart { Begun, StillBusy, NoThread };
+// Late means that a call has waited in vain for the earlier work.
+enum class SmWorkStart { Begun, StillBusy, Late, NoThread };
 
 class CmBankThreads {
 public:
