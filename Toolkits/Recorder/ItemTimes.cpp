@@ -15,6 +15,9 @@ using namespace NmMediaProcessing;
 using NmTimeStamp::CmTimeStamp;
 
 constexpr auto LargestCorrection = NmTimeStamp::CmTimeSpan::FromSeconds(1);
+// Only a slow camera has the second interval between two pictures, and the first one must be confirmed.
+constexpr auto SmallestJump = NmTimeStamp::CmTimeSpan::FromSeconds(60),
+               SlowInterval = NmTimeStamp::CmTimeSpan::FromSeconds(10);
 
 // Changes the times in a copy of the packet, because other consumers may be reading the original.
 template <class Packet, class SetTimes>
@@ -48,6 +51,9 @@ std::unique_ptr<ImData> CmItemTimes::Apply(std::unique_ptr<ImData> item, const S
 }
 
 CmTimeStamp CmItemTimes::FindTime(const CmTimeStamp& time, bool startsGroup) {
+    const bool wasSlow = std::exchange(mIsSlow, !mLast || time > *mLast + SlowInterval);
+    if (mLast && !startsGroup && !wasSlow && time > *mLast + SmallestJump)
+        return *(mLast = GetRisingTime(*mLast, *mLast));
     const bool wasClockSetBack = startsGroup && mLatestStamp > time + LargestCorrection;
     mLatestStamp = startsGroup ? time : std::max(time, mLatestStamp);
     return *(mLast = mLast && !wasClockSetBack ? GetRisingTime(time, *mLast) : time);

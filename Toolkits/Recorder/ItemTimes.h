@@ -4,6 +4,9 @@
 // shown. Such an item moves to the next free millisecond. A new group that is earlier by more than a second means that
 // the clock was set back, and keeps its time.
 //
+// Within a group, a jump of more than a minute counts only once the next picture confirms it. Until then, the picture
+// also moves to the next free millisecond, so that a single wrong stamp moves no other picture.
+//
 // Not thread-safe. Failures: only std::bad_alloc.
 #pragma once
 
@@ -31,6 +34,7 @@ private:
     NmTimeStamp::CmTimeStamp mLastKeyFrame;
     // The latest time in the current group that the camera itself has stamped.
     NmTimeStamp::CmTimeStamp mLatestStamp;
+    bool mIsSlow = false;  // The latest item was stamped long after the one before it.
 };
 
 }  // namespace NmToolkit
