@@ -54,7 +54,16 @@ public:
     explicit CmInput(const SmRawAudioFormat& mixFormat)
         : mMixFormat(mixFormat), mResampler(mixFormat.channels, mixFormat.samplingRate, mixFormat.bitsPerSample) {}
 
-    // The time is in milliseconds from the start of the file. Sound that cannot be decoded or converted leaves a gap.
+    // Call this for each packet before Add, also for one that is not mixed: all further sound begins there or later.
+    // The time is in milliseconds from the start of the file.
+    void Reach(double time) {
+        if (mExpectedTime && time <= *mExpectedTime + LargestStep) return;
+        FlushResampler();
+        mExpectedTime = time;
+        mPosition = std::max(mPosition, ToSamples(time, mMixFormat));
+    }
+
+    // Sound that cannot be decoded or converted leaves a gap.
     void Add(const ImMediaData& packet, double time) {
         try {
             AddSound(packet, time);
@@ -71,6 +80,11 @@ public:
     }
     bool HasEnded() const { return mHasEnded; }
     const SmRun* GetFirstRun() const { return mRuns.empty() ? nullptr : &mRuns.front(); }
+    // Returns how far the input can be mixed: nothing is known yet about what follows its first run or latest packet.
+    std::int64_t GetKnownEnd() const {
+        if (!mRuns.empty()) return mRuns.front().GetEnd();
+        return mHasEnded ? std::numeric_limits<std::int64_t>::max() : mPosition;
+    }
 
     // Removes and returns the samples from start to end, with silence where there are none. The range must neither
     // begin after the start of the first run nor end after its end.
@@ -98,16 +112,12 @@ private:
         if (mDecoded.IsEmpty()) return;
 
         const SmRawAudioFormat format = mDecoded.GetFormat();
-        if (!mExpectedTime || time > *mExpectedTime + LargestStep) {
-            FlushResampler();
-            mExpectedTime = time;
-            mPosition = std::max(mPosition, ToSamples(time, mMixFormat));
-        } else if (time < *mExpectedTime - LargestOverlap) {
+        if (time < *mExpectedTime - LargestOverlap) {
             mDecoded.SkipBytes(GetLeadingSize(mDecoded, ToSamples(*mExpectedTime - time, format)));
             if (mDecoded.IsEmpty()) return;
         }
-        *mExpectedTime += ToMilliseconds(CountSamples(mDecoded), format);
         Queue(mDecoded);
+        *mExpectedTime += ToMilliseconds(CountSamples(mDecoded), format);
         mSourceFormat = format;
     }
 
@@ -158,20 +168,31 @@ CmAudioTrackMixer::~CmAudioTrackMixer() = default;
 void CmAudioTrackMixer::Feed(const ImData* item, std::size_t source) {
     CmInput& input = *mInputs[source];
     if (item == nullptr) input.End();
-    if (input.HasEnded() || dynamic_cast<const ImMediaDataVector*>(item) == nullptr) return;
-    for (const ImMediaData* packet : GetMediaPackets(*item))
-        input.Add(*packet, static_cast<double>(packet->GetBeginTimeStamp() - mFileBegin));
+    if (input.HasEnded()) return;
+    const bool isMixed = dynamic_cast<const ImMediaDataVector*>(item) != nullptr;
+    for (const ImMediaData* packet : GetMediaPackets(*item)) {
+        const auto time = static_cast<double>(packet->GetBeginTimeStamp() - mFileBegin);
+        input.Reach(time);
+        if (isMixed) input.Add(*packet, time);
+    }
+}
+
+std::int64_t CmAudioTrackMixer::GetKnownEnd() const {
+    std::int64_t end = std::numeric_limits<std::int64_t>::max();
+    for (const auto& input : mInputs) end = std::min(end, input->GetKnownEnd());
+    return end;
 }
 
 std::optional<std::int64_t> CmAudioTrackMixer::GetNextStart() const {
-    std::optional<std::int64_t> start;
+    std::int64_t start = GetKnownEnd();
+    bool hasSound = false;
     for (const auto& input : mInputs) {
-        if (const SmRun* run = input->GetFirstRun())
-            start = std::min(run->start, start.value_or(run->start));
-        else if (!input->HasEnded())
-            return std::nullopt;
+        const SmRun* const run = input->GetFirstRun();
+        if (run == nullptr || run->start >= start) continue;
+        start = run->start;
+        hasSound = true;
     }
-    return start;
+    return hasSound ? std::optional(start) : std::nullopt;
 }
 
 std::optional<std::int64_t> CmAudioTrackMixer::GetNextTime() const {
@@ -180,11 +201,8 @@ std::optional<std::int64_t> CmAudioTrackMixer::GetNextTime() const {
     return mFileBegin + std::llround(ToMilliseconds(*start, mEntry.format));
 }
 
-// Mixes up to the end of the run that ends first, because nothing is known yet about what follows that run.
 CmAudioTrackMixer::SmRun CmAudioTrackMixer::MixNext(std::int64_t start) {
-    std::int64_t end = std::numeric_limits<std::int64_t>::max();
-    for (const auto& input : mInputs)
-        if (const SmRun* run = input->GetFirstRun()) end = std::min(end, run->GetEnd());
+    const std::int64_t end = GetKnownEnd();
     std::vector<CmSharedRawAudio> parts;
     for (const auto& input : mInputs) parts.push_back(input->Take(start, end));
     SmRun mixed{start, {}};

@@ -2,8 +2,8 @@
 //
 // Each source's sound is decoded, resampled and queued as runs of samples without a gap. Runs are placed by sample
 // numbers that count from the start of the file, so no rounding error builds up. A stretch is mixed once every source
-// that has not ended has something queued, which may lie far ahead. Silence is never stored, and a gap that all sources
-// share stays a gap.
+// has reached its end. A source that gives nothing counts as silent up to its latest packet, which may lie far ahead.
+// Silence is never stored, and a gap that all sources share stays a gap.
 //
 // Times are milliseconds since 1970. Not thread-safe. Failures: those of the audio decoder and resampler.
 #pragma once
@@ -38,6 +38,8 @@ private:
     class CmInput;
     struct SmRun;
 
+    // Returns how far all sources can be mixed.
+    std::int64_t GetKnownEnd() const;
     std::optional<std::int64_t> GetNextStart() const;
     SmRun MixNext(std::int64_t start);
     void Write(CmMatroskaSegment& segment, SmRun& run) const;

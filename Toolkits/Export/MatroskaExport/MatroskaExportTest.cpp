@@ -43,15 +43,18 @@ public:
     explicit CmMatroskaInfo(const std::string& path) {
         std::istringstream lines(RunProgram({"mkvinfo", "--ui-language", "en_US", "-a", path}));
         SmTrack* track = nullptr;
+        std::int64_t latest = 0;
         for (std::string line; std::getline(lines, line);) {
             const std::size_t name = line.find("+ "), value = line.find(": ");
             if (name == std::string::npos || value == std::string::npos) continue;
             const std::string key = line.substr(name + 2, value - name - 2);
             if (key == "Duration") duration = ReadTime(line);
             if (key == "Track number") track = &mTracks[std::stoi(line.substr(value + 2))];
-            if (key == "Simple block")
+            if (key == "Simple block") {
                 mTracks[std::stoi(line.substr(line.find("number ") + 7))].times.push_back(ReadTime(line));
-            else if (track != nullptr)
+                latest = std::max(latest, ReadTime(line));
+                longestDelay = std::max(longestDelay, latest - ReadTime(line));
+            } else if (track != nullptr)
                 track->fields.emplace(key, line.substr(value + 2));
         }
     }
@@ -73,6 +76,7 @@ public:
     }
 
     std::int64_t duration = 0;
+    std::int64_t longestDelay = 0;  // How far a block lies behind others that are played later.
 
 private:
     struct SmTrack {
@@ -744,6 +748,23 @@ TEST_F(MatroskaExport, MixesWhatCanBeDecoded) {
     ASSERT_EQ(Export(0, 1999, Audio(microphone) + Audio(secondMicrophone)), StatusSuccess);
     const auto samples = Convert({SamplesOf("0:a:0")});
     EXPECT_NEAR(static_cast<double>(samples[0].size()), 2 * 8000 * 2, 1000);
+}
+
+TEST_F(MatroskaExport, HasTheMixBesideThePicturesIfAMicrophoneCannotBeDecoded) {
+    camera.AddRecords(GetClip());
+    microphone.AddRecords(GetSound());
+    for (const std::size_t decodable : {0, 10}) {
+        CmClip sound = GetSound();
+        for (std::size_t i = decodable; i < sound.size(); ++i)
+            NmBitStream::Store<std::endian::big>(&sound[i].bytes[SmPacketOffset::StreamCodec],
+                                                 static_cast<std::uint16_t>(SmAudioCodec::G722_1));
+        CmSourceScript source;
+        source.AddRecords(sound, 5);
+        ASSERT_EQ(Export(0, 1999, Audio(microphone) + Audio(source)), StatusSuccess);
+        CmMatroskaInfo info(file);
+        EXPECT_GE(info.GetTimes("audio").back(), 1800) << decodable;
+        EXPECT_LT(info.longestDelay, 600) << decodable;
+    }
 }
 
 TEST_F(MatroskaExport, LeavesOutAMicrophoneWithoutSoundButNotOneThatFails) {
