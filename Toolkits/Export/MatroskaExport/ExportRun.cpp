@@ -15,6 +15,7 @@ constexpr std::int64_t SampleLength = 5000;
 // A file holds whole groups of pictures, so an estimate expects it to be half a second longer than the span.
 constexpr std::int64_t ExpectedOverhang = 500;
 constexpr std::int64_t UsualInterval = 40;  // Between two pictures.
+constexpr std::int64_t LongestLeadInterval = 60'000;
 
 bool HasMedia(const ImData& item, SmMedia media) {
     using namespace NmMediaProcessing;
@@ -78,23 +79,43 @@ bool CmExportRun::OpenSources(const CmVideoTrack::SmOptions& options, std::int64
     if (mVideo.item) AcceptItem(mVideo);
     const bool isFirst = !HasClusters();
     if (!mVideo.item && isFirst) return false;
-    std::int64_t begin = GetItemTime(mVideo);
-    for (CmAudioSource& track : mAudioTracks) {
-        AcceptItem(mAudio.emplace_back(track.Open()));
-        begin = std::min(begin, GetItemTime(mAudio.back()));
-    }
-    if (begin == Never) return false;
-    if (isFirst) {
+    for (CmAudioSource& track : mAudioTracks) AcceptItem(mAudio.emplace_back(track.Open()));
+    if (FindNextTime() == Never) return false;
+    if (isFirst)
         mFile.begin = mWrittenEnd = std::min(mSpan.begin, GetItemTime(mVideo));
-    } else {
-        mDelay = std::max<std::int64_t>(mWrittenEnd + UsualInterval - begin, 0);
-        mFile.end = std::max(mFile.end, mSpan.end + mDelay);
-        if (mMixer) mMixer.emplace(mAudioTracks, mMixerNumber);
-    }
-
-    if (mMixer) mMixer->SetFileBegin(GetFileBegin());
-    for (std::size_t index = 0; index < mAudio.size(); ++index) FeedMixer(index);
+    else
+        FollowWritten();
+    BeginMix();
     return true;
+}
+
+std::int64_t CmExportRun::FindNextTime() const {
+    std::int64_t time = GetItemTime(mVideo);
+    for (const SmOpenSource& audio : mAudio) time = std::min(time, GetItemTime(audio));
+    return time;
+}
+
+void CmExportRun::FollowWritten() {
+    mDelay = std::max<std::int64_t>(mWrittenEnd + UsualInterval - FindNextTime(), 0);
+    mFile.end = std::max(mWrittenEnd, mSpan.end + mDelay);
+}
+
+void CmExportRun::BeginMix() {
+    if (!mMixer) return;
+    mMixer.emplace(mAudioTracks, mMixerNumber).SetFileBegin(GetFileBegin());
+    for (std::size_t index = 0; index < mAudio.size(); ++index) FeedMixer(index);
+}
+
+// The pictures before the span are only there because the others need them. If the camera's clock was set among them,
+// the film must not last for as long as that.
+void CmExportRun::CloseLead() {
+    if (mWrittenEnd < mSpan.begin) {
+        const std::int64_t shift = std::min(mSpan.begin, FindNextTime()) - UsualInterval - mWrittenEnd;
+        mFile.begin += shift;
+        mWrittenEnd += shift;
+    }
+    FollowWritten();
+    BeginMix();
 }
 
 bool CmExportRun::WriteNext() {
@@ -118,6 +139,9 @@ bool CmExportRun::WriteVideo() {
     Advance(*mVideo.item);
     mVideoTrack.WriteItem(mSegment, std::move(mVideo.item), GetFileBegin());
     FetchNext(mVideo, mVideoEnd);
+    if (mVideo.item && ContinuesGroup(*mVideo.item) && mVideoEnd < mSpan.begin &&
+        GetItemTime(mVideo) - mVideoEnd > LongestLeadInterval)
+        CloseLead();
     // Decoded pictures may be B pictures too, which then follow each other by a millisecond.
     if (!mVideo.item || (!ContinuesGroup(*mVideo.item) && GetItemTime(mVideo) > mVideoEnd + 1))
         mVideoTrack.EndGroup(mSegment);
@@ -167,14 +191,14 @@ void CmExportRun::FeedMixer(std::size_t index) {
 }
 
 bool CmExportRun::AddToSample(const ImData& item, SmTrackType type) {
-    const std::int64_t time = item.GetBeginTimeStamp();
+    const std::int64_t fileBegin = GetFileBegin(), time = item.GetBeginTimeStamp() - fileBegin;
     if (!mSample) mSample = {time, time};
     // A sample ends where a group of pictures begins, so that it has the sound of all its pictures. Sound ends it only
     // in a gap of the video.
     std::int64_t limit = mSample->begin + SampleLength;
-    if (type == SmTrackType::Audio) limit = std::max(limit, mVideoEnd) + SampleLength;
+    if (type == SmTrackType::Audio) limit = std::max(limit, mVideoEnd - fileBegin) + SampleLength;
     const bool isComplete = mMode == SmMode::Estimate && time > limit;
-    mSample->end = std::max(mSample->end, isComplete ? time - 1 : item.GetEndTimeStamp());
+    mSample->end = std::max(mSample->end, isComplete ? time - 1 : item.GetEndTimeStamp() - fileBegin);
     return !isComplete;
 }
 
@@ -202,10 +226,11 @@ std::uint64_t CmExportRun::EstimateSize() const {
     const auto getLength = [](std::int64_t begin, std::int64_t end) {
         return static_cast<double>(std::max<std::int64_t>(end + 1 - begin, 1));
     };
-    const SmSpan sample = mSample.value_or(mSpan);
+    const std::int64_t length = mSpan.end - mFile.begin;
+    const SmSpan sample = mSample.value_or(SmSpan{0, length});
     const double bytesPerMillisecond =
         static_cast<double>(mEmitter.GetPosition()) / getLength(sample.begin, sample.end);
-    return static_cast<std::uint64_t>(bytesPerMillisecond * getLength(sample.begin, mSpan.end + ExpectedOverhang));
+    return static_cast<std::uint64_t>(bytesPerMillisecond * getLength(sample.begin, length + ExpectedOverhang));
 }
 
 }  // namespace NmToolkit

@@ -62,6 +62,13 @@ public:
     std::uint64_t EstimateSize() const;
 
 private:
+    // Returns the time of the earliest item that has not been written yet.
+    std::int64_t FindNextTime() const;
+    // Lets the current items follow those that have been written, unless they are later.
+    void FollowWritten();
+    void BeginMix();
+    // Call this if there is a long interval before the next picture, which continues a group from before the span.
+    void CloseLead();
     [[nodiscard]] bool WriteVideo();
     [[nodiscard]] bool WriteAudio(std::size_t index);
     // `end` is that of the current item. A search from an earlier time could find it again.
@@ -91,7 +98,7 @@ private:
     // In the file, the items of the current recording are this much later than they were recorded.
     std::int64_t mDelay = 0;
     SmSpan mFile;                   // The span, extended to the whole groups that were written, and delayed.
-    std::optional<SmSpan> mSample;  // The time that the written items account for.
+    std::optional<SmSpan> mSample;  // What the written items account for, from the start of the file.
     std::int64_t mVideoEnd = 0;     // The time of the latest picture.
     std::int64_t mWrittenEnd = 0;   // The delayed end of the latest item, or else the start of the file.
     std::uint64_t mProgress = 0;

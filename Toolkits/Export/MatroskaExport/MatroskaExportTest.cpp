@@ -484,6 +484,26 @@ TEST_F(MatroskaExport, HasTheGroupAroundASpanBetweenTwoPictures) {
     for (const std::int64_t end : {3000, 3100}) EXPECT_EQ(Export(2500, end), StatusSuccess) << end;
 }
 
+TEST_F(MatroskaExport, BeginsWithinAGroupInWhichTheClockWasSet) {
+    constexpr std::int64_t year = 31'536'000'000;
+    CmClip clip;
+    for (std::int64_t i = 0; i < std::ssize(GetLongGroups()); ++i) {
+        const SmClipPacket& picture = GetLongGroups()[i];
+        const std::int64_t time = picture.time - (i < 10 ? year : 0);
+        clip.push_back(MakeVideoPacket(SmVideoCodec::H264, picture.GetPayload(), time, i < 20 ? Begin - year : time));
+        if (i == 9 || i % 20 == 19) camera.AddRecord(std::exchange(clip, {}));
+    }
+    microphone.AddRecords(GetSound());
+    ASSERT_EQ(Export(400, 3199, Audio(microphone) + Audio(microphone)), StatusSuccess);
+    CmMatroskaInfo info(file);
+    EXPECT_EQ(info.GetTimes("video"), TimesOf(GetLongGroups()));
+    EXPECT_EQ(info.GetTimes("audio").front(), 400);
+    EXPECT_EQ(info.duration, 3199);
+    std::uint64_t size = 0;
+    ASSERT_EQ(toolkit->Estimate(size), StatusSuccess);
+    EXPECT_NEAR(static_cast<double>(size), static_cast<double>(std::filesystem::file_size(file)), 0.3 * size);
+}
+
 TEST_F(MatroskaExport, WritesWholeGroupsAndNoEarlierSound) {
     camera.AddRecords(GetClip());
     microphone.AddRecords(GetSound());
