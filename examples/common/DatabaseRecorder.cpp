@@ -406,7 +406,7 @@ bool CmTableRecorder::IsStored(const SmMedia& packet) const {
 }
 
 std::int64_t CmTableRecorder::GetTime(const SmMedia& packet) const {
-    if (packet.isVideo || mPackets.empty()) return packet.time;
+    if (packet.isVideo || FindLast(/*isVideo=*/true) == nullptr) return packet.time;
     const std::int64_t latest = mPackets.back().storedTime;
     const bool isOld = latest - mPackets.front().storedTime < LargestLag &&
                        packet.time - latest > std::abs(packet.time - mPreviousEnd);

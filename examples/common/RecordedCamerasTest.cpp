@@ -11,6 +11,7 @@
 
 #include "DatabaseRecorder.h"
 #include "Host.h"
+#include "Primitives/BitStream/ByteOrder.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
 #include "Testing/Network.h"
@@ -560,6 +561,23 @@ TEST(TableRecorder, StoresPicturesThatAreAlikeAfterTheClockWasSetBack) {
             table.Add({dynamic_cast<ImMediaData*>(MakeItem(MakeVideoPacket(Codec::H264, payload, time, time)).get())});
     table.Close();
     EXPECT_EQ(Play(server.DescribeSource("<name>gate</name>"), 2).size(), 50u);
+}
+
+TEST(TableRecorder, KeepsTheTimesOfAMicrophoneWhoseClockWasSetBack) {
+    const CmReservedPort port;
+    const CmTestServer server(port.Get());
+    NmExamples::CmDatabaseConnection connection(port.Get());
+    NmExamples::CmTableRecorder table(connection, server.GetBank(), "hall", NmExamples::SmSigning::Off);
+    std::vector<std::int64_t> sent, played;
+    for (SmClipPacket& sound : MakeAudioClip({.milliseconds = 8000, .source = "anoisesrc"})) {
+        sent.push_back(sound.time - (sent.size() < 100 ? 0 : 2000));
+        NmBitStream::Store<std::endian::big>(&sound.bytes[NmMediaProcessing::SmPacketOffset::StreamTime], sent.back());
+        table.Add({dynamic_cast<ImMediaData*>(MakeItem(sound).get())});
+    }
+    table.Close();
+    for (const CmItem& record : CmTestPlayer(server.DescribeSource("<name>hall</name>")).Walk())
+        played.push_back(record->GetBeginTimeStamp());
+    EXPECT_EQ(played, sent);
 }
 
 // The camera's clock was set back. Then the host was killed, which leaves an empty table.
