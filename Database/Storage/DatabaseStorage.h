@@ -101,6 +101,9 @@ public:
     static std::uint64_t GetAvailableSpace(const CmDirectory& directory);
     // Returns the share of the file system that each file takes at least, or 0 if it can hold any number of files.
     static std::uint64_t GetSizeOfFile(const CmDirectory& directory);
+    // Returns the free bytes that a database cannot use, because the file system can hold few more files, or because
+    // they are reserved for the administrator's programs.
+    static std::uint64_t GetUnusableSpace(const CmDirectory& directory);
 
     // --- Directories ---
 

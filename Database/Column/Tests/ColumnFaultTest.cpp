@@ -840,8 +840,8 @@ TEST_F(ColumnFaults, IsNotLockedWhileTheDiskReadsARecord) {
         bool wasFree = false;
         disk.meanwhile = [&] {
             std::thread([&] {
-                wasFree = column->GetLock().TryEnter();
-                if (wasFree) column->GetLock().Leave();
+                NmThread::CmCriticalSectionLock lock(column->GetLock(), /*lockNow=*/false);
+                wasFree = lock.TryLock();
             }).join();
             each.change(column, *writer);
         };

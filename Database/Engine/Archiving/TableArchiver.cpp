@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <filesystem>
-#include <system_error>
 #include <vector>
 
 #include "Database/Engine/Archiving/CopyRoom.h"
@@ -42,15 +40,6 @@ std::vector<SmBankDiskSpace> AskFullestBank(const CmBankManager& manager, const 
     for (const SmBankDiskSpace& each : banks)
         Attempt([&] { least = std::min(least, each.bank->GetAvailableDiskSpace()); });
     return banks;
-}
-
-// Returns the free bytes that no bank can use, because there can be few more files, or because they are reserved for
-// the administrator's programs.
-std::uint64_t GetUnusableSpace(const ImStorageBank& bank) {
-    std::error_code unknown;
-    const std::filesystem::space_info space = std::filesystem::space(bank.GetPath(), unknown);
-    const std::uint64_t available = bank.GetDirectory().GetAvailableSpace();
-    return space.free - space.available + available - std::min(available, bank.GetAvailableDiskSpace());
 }
 
 // Returns true if somebody has corrected the bank's limits since the work was queued.
@@ -111,12 +100,13 @@ void CmTableArchiver::FreeSpace(const SmArchiveTableWork& work, const CmTable& a
     if (!IsForSpace(work)) return remove();
     const ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(archive);
     const SmDiskUsage before = GetUsage(AskFullestBank(mContext.banks, bank));
-    const std::uint64_t size = archive.GetSizeUnlocked(), unusable = GetUnusableSpace(bank);
+    const std::uint64_t size = archive.GetSizeUnlocked(),
+                        unusable = CmDatabaseStorage::GetUnusableSpace(bank.GetDirectory());
     remove();
     Attempt([&] {
         std::vector<SmBankDiskSpace> banks = AskFullestBank(mContext.banks, bank);
         // If these bytes become more, deleting works, and the next deletions will help.
-        const std::uint64_t unusableNow = GetUnusableSpace(bank);
+        const std::uint64_t unusableNow = CmDatabaseStorage::GetUnusableSpace(bank.GetDirectory());
         banks.front().availableSpace += unusableNow - std::min(unusableNow, unusable);
         mRetention.NoteFreedSpace(before, size, banks);
     });

@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <filesystem>
 #include <list>
+#include <system_error>
 
 #include "Database/Storage/DatabaseStorage.h"
 #include "Primitives/File/linux/FileCalls.h"
@@ -48,6 +50,17 @@ std::uint64_t CmDatabaseStorage::GetAvailableSpace(const CmDirectory& directory)
 
 std::uint64_t CmDatabaseStorage::GetSizeOfFile(const CmDirectory& directory) {
     return GetShareOfFile(AskFileSystem(directory));
+}
+
+// Other programs use the disk, too, so numbers from different calls must not be compared.
+std::uint64_t CmDatabaseStorage::GetUnusableSpace(const CmDirectory& directory) {
+    std::error_code unknown;
+    const std::filesystem::space_info bytes = std::filesystem::space(directory.GetPath(), unknown);
+    const NmFile::SmSpace space = AskFileSystem(directory);
+    const std::uint64_t sizeOfFile = GetShareOfFile(space);
+    const std::uint64_t withoutFiles =
+        sizeOfFile == 0 ? 0 : space.available - std::min(space.available, space.availableFiles * sizeOfFile);
+    return bytes.free - bytes.available + withoutFiles;
 }
 
 }  // namespace NmDatabase

@@ -1119,9 +1119,9 @@ TEST_F(StorageExport, SaysWhyAFolderCannotBeUsed) {
     Export({Camera(), Encrypt, "protected", "<table><name>first</name></table>"});
     for (const auto& [bank, reason] : {std::pair("stick", "must be new, empty"), {"protected", "as its authorization"}})
         EXPECT_THAT(
-            [&] {
+            ([&, bank = bank] {
                 Export({Camera(), Encrypt, bank});
-            },
+            }),
             testing::Throws<ImStreamError>(testing::Property(&ImToolkitError::GetDescription, HasSubstr(reason))));
 }
 
