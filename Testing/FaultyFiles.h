@@ -136,10 +136,7 @@ public:
     }
     NmFile::SmSpace Measure() const {
         std::uint64_t used = mUsedByOthers, files = 0;
-        for (const auto& each : std::filesystem::recursive_directory_iterator(mFolder)) {
-            ++files;
-            if (each.is_regular_file()) used += each.file_size();
-        }
+        Add(mFolder, used, files);
         return {mSize - std::min(mSize, used), mSize, mMostFiles, mMostFiles - std::min(mMostFiles, files)};
     }
     // Another program leaves only so many bytes.
@@ -150,6 +147,18 @@ public:
     void Empty() { mUsedByOthers = 0; }
 
 private:
+    // Other threads may create and delete files meanwhile.
+    static void Add(const std::filesystem::path& folder, std::uint64_t& bytes, std::uint64_t& files) {
+        std::error_code gone;
+        for (std::filesystem::directory_iterator each(folder, gone), end; each != end; each.increment(gone)) {
+            ++files;
+            if (each->is_directory(gone) && !each->is_symlink(gone))
+                Add(each->path(), bytes, files);
+            else if (const std::uintmax_t size = each->file_size(gone); !gone)
+                bytes += size;
+        }
+    }
+
     const std::string mFolder;
     const std::uint64_t mSize, mMostFiles;
     std::uint64_t mUsedByOthers = 0;

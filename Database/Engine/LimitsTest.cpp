@@ -176,11 +176,12 @@ TEST_F(FullDisks, GoOnDeletingWhereFilesAreShortAndNotBytes) {
 }
 
 TEST_F(FullDisks, LoseNothingForAFolderWhoseQuotaIsUsedUp) {
-    class CmQuota : public CmForwardingFiles {
+    class CmQuota : public CmSmallDisk {
     public:
-        explicit CmQuota(std::string folder) : mFolder(std::move(folder)) {}
+        CmQuota(const std::string& disk, std::string folder)
+            : CmSmallDisk(disk, 1'000'000 * Kilobyte), mFolder(std::move(folder)) {}
         int GetSpace(const char* path, NmFile::SmSpace& space) override {
-            const int result = mNext.GetSpace(path, space);
+            const int result = CmSmallDisk::GetSpace(path, space);
             if (std::string_view(path).starts_with(mFolder)) space.available = 0;
             return result;
         }
@@ -191,7 +192,7 @@ TEST_F(FullDisks, LoseNothingForAFolderWhoseQuotaIsUsedUp) {
     db.configuration.forceDeleteLimit = 300 * Kilobyte;
     Start();
     for (int hour = 0; hour < 20; ++hour) RecordArchive("Old", "b", hour * Hour);
-    const CmQuota quota(db.GetPath("a"));
+    const CmQuota quota(db.folder.GetPath(), db.GetPath("a"));
     for (int minute = 0; minute < 30; ++minute) {
         Tick();
         mClock.Advance(CmTimeSpan::FromMinutes(1));

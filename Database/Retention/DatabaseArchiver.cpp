@@ -33,7 +33,7 @@ SmEventId GetBankLimitEvent(bool archive, bool tooOld, bool tooLarge) {
 }  // namespace
 
 SmDiskUsage GetUsage(const std::vector<SmBankDiskSpace>& banks) {
-    SmDiskUsage usage{banks.front().availableSpace};
+    SmDiskUsage usage{.available = banks.front().availableSpace, .banks = banks.size()};
     for (const SmBankDiskSpace& each : banks) usage.used += each.bank->GetUsedSpace();
     return usage;
 }

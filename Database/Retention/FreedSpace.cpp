@@ -5,7 +5,8 @@
 namespace NmDatabase {
 
 void CmFreedSpace::Note(const SmDiskUsage& disk) {
-    if (mCount == 0) return;
+    // A bank that has not answered in time is left out. Without it, the numbers cannot be compared.
+    if (mCount == 0 || disk.banks != mBanks) return;
     const std::uint64_t enough = mMissing / 2;  // Other programs use the disk, too.
     // If they have used up more than that, space that appears later tells. The banks alone change only one of the two:
     // a recorder that stops gives back what it has preallocated, and a repaired table counts as used again.
@@ -32,6 +33,7 @@ void CmFreedSpace::NoteDeletion(const SmDiskUsage& before, std::uint64_t size, c
     mLeastSum = mCount == 0 ? mSumInVain : std::min(mLeastSum, mSumInVain);
     mMissing += size;
     ++mCount;
+    mBanks = after.banks;
     mEndOfPatience = NmThread::CmDeadline::ExactlyAfter(Patience);
     // A snapshot may hold only older archives than this one.
     after.GetSum() >= mSumInVain + size / 2 ? NoteEffect() : Note(after);

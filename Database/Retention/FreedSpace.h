@@ -26,6 +26,7 @@ struct SmDiskUsage {
 
     std::uint64_t available = 0;  // bytes
     std::uint64_t used = 0;       // What the banks use.
+    std::size_t banks = 0;
 };
 
 class CmFreedSpace {
@@ -54,6 +55,7 @@ private:
     const std::uint64_t mSmallSize;
     // The deletions that have had no effect yet, and what they should have freed. Each later try counts anew.
     std::size_t mCount = 0;
+    std::size_t mBanks = 0;  // At the last one.
     std::uint64_t mMissing = 0;
     std::size_t mMost = 1;  // The first one has to prove that deleting works, because some servers restart often.
     std::uint64_t mSumBefore = 0, mSumInVain = 0;      // Before the first one, and if the last one frees nothing.
