@@ -102,13 +102,13 @@ public:
     int GetSpace(const char* path, NmFile::SmSpace& space) override {
         const int result = mNext.GetSpace(path, space);
         if (std::string_view(path).starts_with(mFolder))
-            space.available -= std::min<std::uint64_t>(space.available, mKept);
+            space.available -= std::min<std::uint64_t>(space.available, mKept.load());
         return result;
     }
 
 private:
     const std::string mFolder;
-    std::uint64_t mKept = 0;
+    std::atomic<std::uint64_t> mKept = 0;
 };
 
 TEST_F(FullDisks, LoseOnlyAFewArchivesIfThatFreesNoSpace) {
