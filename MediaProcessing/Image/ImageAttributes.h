@@ -33,7 +33,8 @@ public:
     // After a loss, the decoder has erased what masks hide from the pictures to which this one can refer. Otherwise it
     // can be in any place.
     bool erasesHidden = false;
-    bool skip = false;  // Decoders set this on estimated or damaged pictures, and motion detection ignores those.
+    // Decoders set this on estimated or damaged pictures. Motion detection makes allowance for what drifts in them.
+    bool skip = false;
 };
 
 }  // namespace NmMediaProcessing

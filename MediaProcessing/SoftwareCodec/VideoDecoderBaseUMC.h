@@ -1,4 +1,4 @@
-// The software decoders for H.263, H.264 and MPEG-4 Part 2: one adapter between ImVideoDecoder and the video engine.
+// The software decoders for H.263 to H.265 and MPEG-4 Part 2: one adapter between ImVideoDecoder and the video engine.
 //
 // Each picture is copied, or reduced by the scale divisor, once from the engine into the image. After a failure,
 // decoding continues at the next key picture. A change of the frame selection, the delay, the threads or luminanceOnly

@@ -20,7 +20,7 @@ bool HasBits(CmHeaderBits bits, std::uint32_t count) {
     return false;
 }
 
-// 7.3.3
+// H.265 7.3.3.
 void SkipProfileTierLevel(CmHeaderBits& bits, std::uint32_t subLayers) {
     constexpr std::uint32_t profileBits = 88, levelBits = 8;
     bits.Skip(profileBits + levelBits);
@@ -69,7 +69,7 @@ bool SkipHrdParameters(CmHeaderBits& bits, bool hasCommonPart, std::uint32_t sub
     return true;
 }
 
-// 7.3.4
+// H.265 7.3.4.
 void SkipScalingLists(CmHeaderBits& bits) {
     for (int size = 0; size < 4; ++size) {
         const std::uint32_t coefficients = size == 0 ? 16 : size == 1 ? 64 : 1 + 64;
@@ -77,7 +77,7 @@ void SkipScalingLists(CmHeaderBits& bits) {
     }
 }
 
-// 7.3.7, and the long-term pictures of 7.3.2.2.1. Returns false for a count out of range.
+// H.265 7.3.7, and the long-term pictures of 7.3.2.2.1. Returns false for a count out of range.
 bool SkipReferencePictureSets(CmHeaderBits& bits, std::uint32_t orderCountBits) {
     constexpr std::uint32_t mostSets = 64, mostShortTerm = 16, mostLongTerm = 32;
     const std::uint32_t sets = bits.Unsigned();
@@ -133,7 +133,7 @@ bool IsSoundRestOfVui(CmHeaderBits& bits, std::uint32_t subLayers) {
     return HasBits(bits, 1) || readDraft();
 }
 
-// The part of 7.3.2.2.1 that follows the bit depths.
+// The part of H.265 7.3.2.2.1 that follows the bit depths.
 bool IsSoundRestOfSequenceSet(CmHeaderBits& bits, std::uint32_t subLayers, SmStreamFormat& format) {
     constexpr std::uint32_t largestBlockExponent = 6;
     const std::uint32_t extraOrderCountBits = bits.Unsigned();
@@ -175,7 +175,7 @@ void ReadVideoSignalType(CmHeaderBits& bits, SmStreamFormat& format) {
     format.usesBT709 = bits.Bits(8) == bt709;
 }
 
-// 7.3.2.1
+// H.265 7.3.2.1.
 bool IsSoundH265VideoSet(std::span<const std::uint8_t> payload) {
     constexpr std::uint32_t mostLayerSets = 1024;
     CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
@@ -198,7 +198,7 @@ bool IsSoundH265VideoSet(std::span<const std::uint8_t> payload) {
     return true;
 }
 
-// 7.3.2.2.1
+// H.265 7.3.2.2.1.
 std::optional<SmH265SequenceSet> ReadH265SequenceSet(std::span<const std::uint8_t> payload) {
     CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
     bits.Skip(4);  // sps_video_parameter_set_id

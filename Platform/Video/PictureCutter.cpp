@@ -82,7 +82,7 @@ bool HasThreeZeros(Bytes unit) {
 
 // --- H.264 ---
 
-// Table 7-1.
+// H.264 table 7-1.
 enum SmH264Unit { Slice = 1, IdrSlice = 5, Sei = 6, SequenceSet = 7, PictureSet = 8, Delimiter = 9, Prefix = 14 };
 
 bool HasChromaFields(std::uint32_t profile) {
@@ -90,7 +90,7 @@ bool HasChromaFields(std::uint32_t profile) {
     return std::ranges::binary_search(profiles, profile);
 }
 
-// 7.3.2.1.1.1. Returns false for a value out of range, which libavcodec would report on standard error.
+// H.264 7.3.2.1.1.1. Returns false for a value out of range, which libavcodec would report on standard error.
 bool SkipScalingLists(CmHeaderBits& bits, int count) {
     for (int list = 0; list < count; ++list) {
         if (!bits.Flag()) continue;
@@ -116,7 +116,7 @@ void SkipPictureOrderFields(CmHeaderBits& bits) {
 
 // --- H.265 ---
 
-// Table 7-1.
+// H.265 table 7-1.
 enum SmH265Unit {
     FirstSkippedLeading = 8,
     LastSkippedLeading = 9,
@@ -176,7 +176,7 @@ std::optional<SmStreamFormat> ReadMpeg4Format(Bytes layer) {
     return SmStreamFormat{size->width, size->height};
 }
 
-// 6.2.2. Returns whether a sequence or object header lacks some of its fields.
+// MPEG-4 6.2.2. Returns whether a sequence or object header lacks some of its fields.
 bool IsMpeg4HeaderCutShort(Bytes content) {
     CmHeaderBits bits(content);
     const std::uint32_t code = bits.Bits(8);
@@ -358,7 +358,7 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
     return picture;
 }
 
-// 7.3.2.1.1
+// H.264 7.3.2.1.1.
 std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload) {
     constexpr std::uint64_t macroblockSize = 16;
     CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
@@ -404,7 +404,7 @@ std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload
     return format;
 }
 
-// 7.3.2.2
+// H.264 7.3.2.2.
 bool CmPictureCutter::ReadH264PictureSet(Bytes payload) {
     CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
     const std::uint32_t id = bits.Unsigned();
@@ -426,7 +426,7 @@ bool CmPictureCutter::ReadH264PictureSet(Bytes payload) {
     return !bits.Flag() || SkipScalingLists(bits, 6 + (largeTransform ? largeLists : 0));
 }
 
-// 7.3.3
+// H.264 7.3.3.
 std::optional<CmPictureCutter::SmField> CmPictureCutter::ReadH264Field(Bytes payload) const {
     CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
     bits.Unsigned();  // first_mb_in_slice
@@ -487,7 +487,7 @@ SmCodedPicture CmPictureCutter::CutH265(Bytes bytes) {
     return picture;
 }
 
-// 7.3.2.3.1
+// H.265 7.3.2.3.1.
 void CmPictureCutter::ReadH265PictureSet(Bytes payload) {
     CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
     const std::uint32_t id = bits.Unsigned(), sequenceSet = bits.Unsigned();

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <latch>
+#include <semaphore>
 #include <string>
 #include <thread>
 
@@ -191,20 +192,21 @@ TEST(ThreadTimer, CancelEndsTheWait) {
 // The running callback may need a lock that the thread calling Start holds.
 TEST(ThreadTimer, StartingAnewDoesNotWaitForACall) {
     struct SmCalls {
-        std::latch first{1}, startedAnew{1}, second{1};
+        std::latch first{1}, second{1};
+        std::binary_semaphore startedAnew{0};
         int count = 0;
     } calls;
     CmThreadTimer timer([](void* argument) {
         auto& own = *static_cast<SmCalls*>(argument);
         if (++own.count == 2) return own.second.count_down(), false;
         own.first.count_down();
-        own.startedAnew.wait();
+        EXPECT_TRUE(own.startedAnew.try_acquire_for(std::chrono::minutes(1)));
         return false;
     });
     timer.Start(Soon, &calls);
     calls.first.wait();
     timer.Start(Soon, &calls);
-    calls.startedAnew.count_down();
+    calls.startedAnew.release();
     calls.second.wait();
 }
 

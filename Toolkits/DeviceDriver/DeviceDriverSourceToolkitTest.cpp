@@ -5,6 +5,7 @@
 #include <future>
 #include <latch>
 #include <optional>
+#include <semaphore>
 
 #include "DeviceInterface/Testing/ScriptedDriver.h"
 #include "MediaProcessing/GenericByteData/PacketsForTests.h"
@@ -204,13 +205,14 @@ TEST(DeviceDriverSource, ADriverThatHangsHoldsNeitherBreakNorOtherToolkits) {
     for (const char* name : {"Initialize", "OpenMediaStream", "GetMediaDataBlock2", "CloseMediaStream", "Terminate"}) {
         SCOPED_TRACE(name);
         CmScriptedDriver script;
-        std::latch inside(1), released(1);
+        std::latch inside(1);
+        std::binary_semaphore released(0);
         script.Return("GetMediaDataBlock2", 0);
         script.On(name, [&](SmDriverCall& call) {
             if (call.name == std::string_view("GetMediaDataBlock2")) call.result = 0;
             if (inside.try_wait()) return;
             inside.count_down();
-            released.wait();
+            EXPECT_TRUE(released.try_acquire_for(std::chrono::minutes(1)));
         });
         const auto use = [](ImLiveSourceToolkit& source) {
             source.ConnectSimple(0);
@@ -223,7 +225,7 @@ TEST(DeviceDriverSource, ADriverThatHangsHoldsNeitherBreakNorOtherToolkits) {
         inside.wait();
         hanging.Break();
         use(other);
-        released.count_down();
+        released.release();
         user.get();
     }
 }

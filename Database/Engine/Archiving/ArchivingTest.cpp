@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <future>
 #include <latch>
+#include <semaphore>
 #include <thread>
 
 #include "Database/Bank/BankFiles.h"
@@ -213,11 +214,12 @@ TEST_P(Archiving, ALockedArchiveIsNotHandedToABankThatIsBeingDeleted) {
 
     // The removal stops the tables in the order of their names, so this table's lock keeps it from reaching the copy.
     const CmTablePtr door = mDatabase->Public_CreateTable({"Door", mDatabase.GetPath("b")});
-    std::latch doorLocked(1), archived(1);
+    std::latch doorLocked(1);
+    std::binary_semaphore archived(0);
     const std::jthread lockHolder([&] {
         const NmThread::CmScopedCriticalSectionLock lock(door->GetLock());
         doorLocked.count_down();
-        archived.wait();
+        EXPECT_TRUE(archived.try_acquire_for(std::chrono::minutes(1)));
     });
     doorLocked.wait();
 
@@ -229,7 +231,7 @@ TEST_P(Archiving, ALockedArchiveIsNotHandedToABankThatIsBeingDeleted) {
         while (mDatabase->Public_ListBanks().size() == 3) std::this_thread::yield();
         return true;
     }));
-    archived.count_down();
+    archived.release();
     removal.get();
     mDatabase->Public_CloseTable(door);
     EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 3));
