@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "Primitives/TimeStamp/Recordings.h"
+
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
 
@@ -11,7 +13,8 @@ namespace {
 
 // Returns true if there is no gap between a table and the one that was recorded next.
 bool IsContinued(const CmTimeSlice& table, const CmTimeSlice& next) {
-    return next.GetBegin() <= table.GetEnd() + LongestInterval && table.GetEnd() <= next.GetBegin() + LongestInterval;
+    return next.GetBegin() <= table.GetEnd() + NmTimeStamp::LongestRecordInterval &&
+           table.GetEnd() <= next.GetBegin() + NmTimeStamp::LongestRecordInterval;
 }
 
 }  // namespace

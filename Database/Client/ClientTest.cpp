@@ -11,6 +11,7 @@
 #include "Database/Client/ClientDumpHandle.h"
 #include "Database/Merge/MergeForTests.h"
 #include "Database/Operations/RequestError.h"
+#include "Primitives/TimeStamp/Recordings.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
@@ -333,8 +334,8 @@ TEST_F(CmClientTest, TwoTablesWhoseClocksJumpArePlayedWhole) {
                     << Describe(record) << " in " << Describe(walk);
                 ASSERT_TRUE(merged->MoveTo(column, record.GetBegin(), Nearest));
                 const CmTimeSlice found = merged->GetTimeSlice(column);
-                ASSERT_LE(found.GetBegin(), record.GetBegin() + LongestInterval) << Describe(record);
-                ASSERT_GE(found.GetEnd() + LongestInterval, record.GetBegin()) << Describe(record);
+                ASSERT_LE(found.GetBegin(), record.GetBegin() + NmTimeStamp::LongestRecordInterval) << Describe(record);
+                ASSERT_GE(found.GetEnd() + NmTimeStamp::LongestRecordInterval, record.GetBegin()) << Describe(record);
             }
         }
     }

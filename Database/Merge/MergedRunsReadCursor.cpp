@@ -4,6 +4,8 @@
 #include <set>
 #include <utility>
 
+#include "Primitives/TimeStamp/Recordings.h"
+
 using NmDatabase::NmInterface::SmCursorPlace;
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeSpan;
@@ -153,7 +155,7 @@ bool CmMergedRunsReadCursor::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveM
     UpdateRuns(GetPlace());
     CmCursor current = OpenCurrent();
     if (current->MoveTo(column, time, mode) &&
-        (mRuns.size() == 1 || GetDistance(current->GetTimeSlice(column), time) <= LongestInterval))
+        (mRuns.size() == 1 || GetDistance(current->GetTimeSlice(column), time) <= NmTimeStamp::LongestRecordInterval))
         return Enter({mRun, std::move(current)});
 
     // Those that may have the nearest record come first, and the current one before others at the same distance.

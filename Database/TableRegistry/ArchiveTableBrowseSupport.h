@@ -22,9 +22,6 @@
 
 namespace NmDatabase {
 
-// Tables and records with at most this between them follow each other without a gap.
-inline constexpr NmTimeStamp::CmTimeSpan LongestInterval = NmTimeStamp::CmTimeSpan::FromSeconds(1);
-
 enum class SmPlayDirection { Backward, Forward };
 
 // Covering stands for the current recording, if that covers the time.

@@ -8,6 +8,7 @@
 #include "Database/Table/CursorSupport.h"
 #include "Database/Table/Table.h"
 #include "Primitives/Common/Strings.h"
+#include "Primitives/TimeStamp/Recordings.h"
 
 using NmThread::CmScopedCriticalSectionLock;
 using NmTimeStamp::CmTimeSlice;
@@ -16,7 +17,7 @@ using NmTimeStamp::CmTimeStamp;
 namespace NmDatabase {
 namespace {
 
-constexpr auto LongestDistance = static_cast<std::uint64_t>(LongestInterval.GetTicks());
+constexpr auto LongestDistance = static_cast<std::uint64_t>(NmTimeStamp::LongestRecordInterval.GetTicks());
 
 // Returns the ticks between the time and the record, which does not contain its end.
 std::uint64_t GetDistance(const CmTimeSlice& record, CmTimeStamp time) {

@@ -8,6 +8,7 @@
 #include "MediaProcessing/DxSurface/DxSurface.h"
 #include "Primitives/Error/Error.h"
 #include "Primitives/Thread/DebugLine.h"
+#include "Primitives/TimeStamp/Recordings.h"
 
 namespace NmMediaProcessing {
 namespace {
@@ -143,7 +144,7 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideo
 
     // The first pictures of an open group would refer to those that are missing.
     const bool beginsGroup = !repeated && packet.IsKeyFrame() && !FindsKeyFrames();
-    const bool isAfterPause = packet.firstTimeStamp > mInputTime + LongestInterval;
+    const bool isAfterPause = packet.firstTimeStamp > mInputTime + NmTimeStamp::LongestPictureInterval;
     if (beginsGroup && (isAfterPause || mMasks.IsGapBefore(packet))) DrainAll();
     if (beginsGroup && isAfterPause) mDecoder->Reset();
     if (!repeated) mImageIndex = mEstimatedFromIndex = mPixels = 0;

@@ -72,10 +72,6 @@ public:
     void SetMaskDrawnLater(const CmSharedMaskGrid& mask) { mMasks.SetMaskDrawnLater(mask); }
 
 protected:
-    // After a longer pause, decoding begins anew, because nothing from before it may show in a damaged picture after
-    // it. Cameras with fewer pictures lose nothing if each group of pictures is decoded by itself.
-    static constexpr NmTimeStamp::CmTimeSpan LongestInterval = NmTimeStamp::CmTimeSpan::FromSeconds(2);
-
     void SetDecoderMaker(CmSmartVideoDecoderPointer::DecoderMaker maker) { mDecoder.SetDecoderMaker(std::move(maker)); }
     void SetSurfaceOutput(bool surfaceOutput) { mConfiguration.surfaceOutput = surfaceOutput; }
     void SetPacketTime(const NmTimeStamp::CmTimeStamp& time) { mPacketTime = time; }

@@ -8,6 +8,7 @@
 #include "MediaProcessing/DxSurface/ImageDxSurface.h"
 #include "MediaProcessing/Error/MediaProcessingError.h"
 #include "MediaProcessing/Image/PlaneRows.h"
+#include "Primitives/TimeStamp/Recordings.h"
 
 namespace NmMediaProcessing {
 
@@ -262,7 +263,7 @@ bool CmRandomAccessVideoDecoder::CanContinueTo(const CmTimeStamp& time, const Cm
 
 std::optional<CmTimeStamp> CmRandomAccessVideoDecoder::FindPreviousGroup(const CmTimeStamp& keyTime) {
     const std::optional<CmTimeStamp> last = FindTime(keyTime, TimeMatch::Before, SmPictures::All);
-    if (!last || keyTime - *last > LongestInterval) return std::nullopt;
+    if (!last || keyTime - *last > NmTimeStamp::LongestPictureInterval) return std::nullopt;
     return FindTime(keyTime, TimeMatch::Before, SmPictures::Keys);
 }
 
@@ -333,7 +334,7 @@ void CmRandomAccessVideoDecoder::Advance() {
     std::optional<CmTimeStamp> key = next ? FindTime(*next, TimeMatch::AtOrBefore, SmPictures::Keys) : std::nullopt;
     // Pictures whose key picture is lost would disturb those of the group before, which the decoder may still hold.
     if (next && !key) next = key = FindTime(*next, TimeMatch::After, SmPictures::Keys);
-    const bool isAfterGap = next && next == key && *next - mReadTime > LongestInterval;
+    const bool isAfterGap = next && next == key && *next - mReadTime > NmTimeStamp::LongestPictureInterval;
     // A picture that depends on another key picture than the last one is from another recording of the same time.
     if (next && key != mRunKey && next != key && !std::exchange(mIsMixed, true)) return EndData();
     // If the data access returned the same time again, RunTo would never end.

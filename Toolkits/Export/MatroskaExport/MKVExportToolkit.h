@@ -20,6 +20,7 @@
 #include <vector>
 
 #include "Primitives/Lock/CriticalSection.h"
+#include "Primitives/TimeStamp/Recordings.h"
 #include "Toolkits/Export/MatroskaExport/ExportRun.h"
 #include "Toolkits/Storage/Source/RecordingRuns.h"
 
@@ -83,7 +84,7 @@ private:
     auto ClearingBreak(Work work);
 
     const std::string mDescription;
-    CmExportSourceFactory mSources{NmDatabase::LongestInterval};
+    CmExportSourceFactory mSources{NmTimeStamp::LongestRecordInterval};
 
     // Only the thread that runs Export or Estimate uses these.
     bool mConfigured = false;

@@ -15,6 +15,7 @@
 #include <string>
 #include <utility>
 
+#include "Primitives/TimeStamp/Recordings.h"
 #include "Toolkits/Export/Source/ExportSource.h"
 
 namespace NmToolkit {
@@ -63,7 +64,7 @@ private:
     std::optional<std::uint64_t> EstimateImages(const SmJob& job);
 
     const std::string mDescription;
-    CmExportSourceFactory mSources{NmDatabase::LongestInterval};
+    CmExportSourceFactory mSources{NmTimeStamp::LongestRecordInterval};
     std::atomic<SmState> mState = SmState::Idle;
     std::atomic<std::uint64_t> mProgress = 0;
 };

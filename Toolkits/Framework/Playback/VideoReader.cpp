@@ -7,6 +7,7 @@
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
+#include "Primitives/TimeStamp/Recordings.h"
 #include "Toolkits/Framework/Data/VideoBlocks.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/ItemNotes.h"
@@ -22,8 +23,7 @@ constexpr std::int64_t LongestTimeRemembered = 600'000;
 constexpr std::uint64_t MostBytesSearched = 64 << 20;
 // After this time, it tries the start of the sequence, where the camera was connected, before it goes back any further.
 constexpr std::int64_t LongestTimeSearched = 600'000;
-// Records of one recording can overlap by so much, because the ends of blocks are rounded.
-constexpr std::int64_t LongestOverlap = 10;
+constexpr std::int64_t LongestOverlap = NmTimeStamp::LongestRecordOverlap.GetMilliseconds();
 // Sound can begin within the record of video before it, but by no more than this. A record that begins earlier shows
 // that no picture before it lasts until now.
 constexpr std::int64_t LongestSoundDelay = 10'000;

@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <utility>
 
+#include "Primitives/TimeStamp/Recordings.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 namespace NmToolkit {
 namespace {
 
 constexpr std::size_t Capacity = 3;
-// In milliseconds. The ends of blocks are rounded.
-constexpr std::int64_t LongestOverlap = 10;
+constexpr std::int64_t LongestOverlap = NmTimeStamp::LongestRecordOverlap.GetMilliseconds();
 
 bool Spans(const ImData& record, std::int64_t time) {
     return record.GetBeginTimeStamp() <= time && time <= record.GetEndTimeStamp();

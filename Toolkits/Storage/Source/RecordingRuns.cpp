@@ -9,6 +9,7 @@
 
 #include "Database/Merge/MergedRuns.h"
 #include "Primitives/Thread/Deadline.h"
+#include "Primitives/TimeStamp/Recordings.h"
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Data/ExportData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -59,8 +60,8 @@ std::vector<SmNamedTable> FindTables(const std::string& description, const std::
 bool Follows(const SmRecordedTable& table, const SmRecordedTable& last, const std::set<CmTimeStamp>& begins) {
     const CmTimeStamp begin = table.slice.GetBegin();
     const auto next = begins.upper_bound(last.slice.GetBegin());
-    return CanFollow(last, begin) &&
-           (begin <= last.slice.GetEnd() + NmDatabase::LongestInterval || (next != begins.end() && *next == begin));
+    return CanFollow(last, begin) && (begin <= last.slice.GetEnd() + NmTimeStamp::LongestRecordInterval ||
+                                      (next != begins.end() && *next == begin));
 }
 
 }  // namespace
