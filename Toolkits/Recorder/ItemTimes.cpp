@@ -14,7 +14,8 @@ namespace {
 using namespace NmMediaProcessing;
 using NmTimeStamp::CmTimeStamp;
 
-constexpr auto LargestCorrection = NmTimeStamp::CmTimeSpan::FromSeconds(1);
+// A clock that is set back by a second leaves the next item almost as much earlier than the one before it.
+constexpr auto LargestCorrection = NmTimeStamp::CmTimeSpan::FromMilliseconds(900);
 // Only a slow camera has the second interval between two pictures, and the first one must be confirmed.
 constexpr auto SmallestJump = NmTimeStamp::CmTimeSpan::FromSeconds(60),
                SlowInterval = NmTimeStamp::CmTimeSpan::FromSeconds(10);

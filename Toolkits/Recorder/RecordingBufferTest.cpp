@@ -103,6 +103,7 @@ INSTANTIATE_TEST_SUITE_P(
         {"RepeatedTimesRise", {}, "K10 d20 d20 d30 K30 k30 d40 T", "1:10,20,21,30 1:31 1:32,40"},
         {"TimesInDisplayOrderRise", {}, "K10 d130 d50 d90 d250 d170 K300 T", "1:10,130,131,132,250,251 1:300"},
         {"ALargeStepBackIsKept", {}, "K5000 d5040 d1000 d1040 K1080 d1120 T", "1:5000,5040,5041,5042 1:1080,1120"},
+        {"AClockThatIsSetBackByASecondCounts", {}, "K5000 d5040 K4080 d4120 T", "1:5000,5040 1:4080,4120"},
         {"OneWrongStampMovesNoOtherPicture", {}, "K10 d20 d90000 d40 K50 T", "1:10,20,21,40 1:50"},
         {"AConfirmedJumpCounts", {}, "K10 d20 d90000 d90010 K90020 T", "1:10,20,21 1:90010 1:90020"},
         {"ASlowCameraKeepsItsTimes",

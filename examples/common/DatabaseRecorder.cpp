@@ -63,7 +63,7 @@ constexpr std::string_view MotionColumn = "908d3e34-3510-4372-9e3f-20c53b92490a"
 
 // All in milliseconds. The first two tell a clock that was set back from one that was corrected, and from sound that
 // arrives later than the video.
-constexpr std::int64_t LargestCorrection = 1000, LargestLag = 10'000, SmallestGap = 2000;
+constexpr std::int64_t LargestCorrection = 900, LargestLag = 10'000, SmallestGap = 2000;
 constexpr std::size_t RememberedPackets = 2000, HashedBytes = 4096;
 
 // Appends big-endian numbers and bytes to a packet's header.
