@@ -262,6 +262,32 @@ TEST(RecordedTwice, FilledGapsAreInTheirPlaceInAFilm) {
     }
 }
 
+// The key frame seems to be earlier than the whole recording before it, but all others follow that recording.
+TEST(RecordedTwice, AKeyFrameThatIsStampedAnHourBehindMovesNothingInAFilm) {
+    const CmTestServer server;
+    CmTestRecording(server, "microphone").Add(MakeAudioClip({.milliseconds = 8000}));
+    CmTestRecording(server, "gate").Add(MakeVideoClip({.pictures = 100}));
+    CmClip group;
+    for (const SmClipPacket& each : MakeVideoClip({.groupLength = 25, .beginTime = ClipBeginTime + 4000})) {
+        const std::int64_t keyTime = ClipBeginTime + 4000 - 3'600'000;
+        group.push_back(MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, each.GetPayload(),
+                                        group.empty() ? keyTime : each.time, keyTime));
+    }
+    CmTestRecording(server, "gate")
+        .Add({group.front()})
+        .Add({group.begin() + 1, group.end()})
+        .Add(MakeVideoClip({.pictures = 75, .beginTime = ClipBeginTime + 5000}));
+    const CmTemporaryFolder folder;
+    CmMKVExportToolkit film(DescribeFilmWithSound(server, folder / "film.mkv"));
+    EXPECT_EQ(RunExport(film), StatusSuccess);
+    for (const std::string track : {"0:v", "0:a"}) {
+        const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", track);
+        ASSERT_EQ(times.size(), 200u) << track;
+        for (std::size_t i = 0; i < times.size(); ++i)
+            ASSERT_NEAR(times[i], static_cast<std::int64_t>(i) * PictureInterval, PictureInterval) << track;
+    }
+}
+
 // A host has opened a new write cursor within a group of pictures, and then the clock was set back twice.
 TEST(RecordedTwice, GroupsAreNotTornApart) {
     const CmTestServer server;

@@ -113,6 +113,13 @@ void CmExportRun::CloseLead() {
         const std::int64_t shift = std::min(mSpan.begin, FindNextTime()) - UsualInterval - mWrittenEnd;
         mFile.begin += shift;
         mWrittenEnd += shift;
+    } else {  // The sound up to the next picture belongs to the recording before this one.
+        const std::int64_t next = GetItemTime(mVideo);
+        for (SmOpenSource& audio : mAudio) {
+            if (GetItemTime(audio) >= next) continue;
+            FindItem(audio, audio.source->SkipTo(next), {next, mSpan.end}, mShouldContinue);
+            AcceptItem(audio);
+        }
     }
     FollowWritten();
     BeginMix();

@@ -202,10 +202,10 @@ void CmMKVExportToolkit::FindRecordings() {
         if (recordings.empty() || hasVideo(run)) recordings.emplace_back();
         recordings.back().runs.push_back(run);
     }
-    // Gaps may have been filled later.
+    // Gaps may have been filled later. What lies before the span decides nothing: it can be a single wrong stamp.
     if (recordings.size() > 1)
-        std::ranges::stable_sort(recordings, {}, [](const SmRecording& each) {
-            return each.runs.front().slices.begin()->second.GetBegin();
+        std::ranges::stable_sort(recordings, {}, [this](const SmRecording& each) {
+            return std::max(each.runs.front().slices.begin()->second.GetBegin(), GetSlice(mSpan).GetBegin());
         });
     mRecordings.clear();
     for (const SmRecording& each : recordings) {
