@@ -17,9 +17,9 @@ std::optional<SmTablePlace> CmArchiveMap::FindPlace(const CmTableArchiveMap& liv
                                                     const SmTableKey& table) {
     if (const auto archive = live.archives.find(table.name); archive != live.archives.end())
         return live.timeline.GetPlace(archive->second);
-    if (table.age == column.liveAge) return live.timeline.GetPlaceOfLive();
+    if (table.recordingPlace == column.liveRecordingPlace) return live.timeline.GetPlaceOfLive();
     for (const SmArchiveTable* const archive : live.timeline.GetAll())
-        if (archive->recordingTime == table.age) return live.timeline.GetPlace(*archive);
+        if (archive->recordingPlace == table.recordingPlace) return live.timeline.GetPlace(*archive);
     return std::nullopt;
 }
 
@@ -47,7 +47,8 @@ SmPlayedTable CmArchiveMap::FindNeighbour(const SmBrowsedColumn& column, const S
     const CmColumnTimeline& timeline = live.timeline.Browse(column);
     if (table.name.empty()) return timeline.FindNeighbour(CmColumnTimeline::NoPlace, direction);
     const std::optional<SmTablePlace> place = FindPlace(live, column, table);
-    return place ? timeline.FindNeighbour(place->number, direction) : timeline.FindRecorded(table.age, direction);
+    return place ? timeline.FindNeighbour(place->number, direction)
+                 : timeline.FindRecorded(table.recordingPlace, direction);
 }
 
 SmWholeRecord CmArchiveMap::FindWholeRecord(const SmBrowsedColumn& column, const SmTableKey& table,

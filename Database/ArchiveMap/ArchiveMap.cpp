@@ -21,18 +21,6 @@ namespace {
 // Work on all archives of a bank gives the lock back after so many of them, which take less than a millisecond.
 constexpr std::size_t ArchivesInPortion = 500;
 
-// Returns when the first record of the archive arrived, whose media must be known. If the clock said an earlier time
-// than the archive's age, either the age is wrong because the clock had been ahead before, or the clock was behind. The
-// times of the pictures tell which, unless the difference is so large that nobody had overlooked a clock ahead.
-CmTimeStamp FindArrivalTime(const SmArchiveTable& archive, CmTimeStamp noted) {
-    constexpr CmTimeSpan mostClockWasAhead = CmTimeSpan::FromDays(60), mostCameraIsAhead = CmTimeSpan::FromDays(2);
-    const CmTimeStamp age = archive.recordingTime, pictures = archive.GetMediaSlice().GetBegin();
-    if (noted >= age) return age;
-    const CmTimeSpan difference = age - noted, half = CmTimeSpan::FromTicks(difference.GetTicks() / 2);
-    if (pictures > noted + std::min(half, mostCameraIsAhead)) return std::min(pictures, age + difference);
-    return difference > mostClockWasAhead ? age : noted;
-}
-
 SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTable>& table,
                         const CmTable::CmColumnSummaries& summaries) {
     SmArchiveTable archive;
@@ -49,26 +37,10 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
             archive.AddColumn(
                 {name, summary.firstRecord, summary.firstMetaData, summary.lastRecord, summary.lastMetaData});
     archive.isReopened = !table->GetMetaDataValue(ReopenedKey).empty();
-    archive.recordingTime = table->GetRecordingTime();
-    archive.isAgeStored = !table->GetMetaDataValue(RecordingTimeKey).empty();
-    archive.arrivalTime = FindArrivalTime(archive, table->GetNotedArrivalTime());
+    archive.recordingPlace = table->GetRecordingPlace();
+    archive.isPlaceStored = !table->GetMetaDataValue(RecordingPlaceKey).empty();
+    archive.arrival = FindArrival(archive.recordingPlace, table->GetNotedArrival(), archive.GetMediaSlice());
     return archive;
-}
-
-// Returns where the archive is in the order of recording. Earlier versions have stored no places. Their archives come
-// first, in the order of their data, so they get times before 1970, where the places begin.
-CmTimeStamp FindPlaceInOrder(const SmArchiveTable& archive) {
-    constexpr std::uint64_t divisor = 256;  // Even the last possible time becomes one before 1970.
-    return archive.isAgeStored ? archive.recordingTime
-                               : CmTimeStamp::FromTicks(archive.slice.GetEnd().GetTicks() / divisor);
-}
-
-// A gap that is filled late has old pictures, and a clock that is ahead must not keep pictures any longer.
-CmTimeSlice GetPeriod(const SmArchiveTable& archive) {
-    // Only tables of earlier versions can cover more, because a clock was wrong.
-    const CmTimeSlice media = archive.GetMediaSlice();
-    const CmTimeSpan duration = media.GetEnd() - std::max(media.GetBegin(), media.GetEnd() - CmTimeSpan::FromDays(1));
-    return {std::min(media.GetBegin(), archive.arrivalTime), std::min(media.GetEnd(), archive.arrivalTime + duration)};
 }
 
 std::list<std::string> GetNames(const CmArchiveTimeline::CmArchives& archives) {
@@ -126,21 +98,21 @@ CmArchiveMap::CmTablePtr CmArchiveMap::RegisterQuietly(SmArchiveTable archive) {
     if (!archive.slice.IsValid()) return replaced;
     SmMappedArchive& stored = live.archives[archive.name];
     static_cast<SmArchiveTable&>(stored) = std::move(archive);
-    stored.storedArrivalTime = stored.arrivalTime;
-    stored.placeInOrder = FindPlaceInOrder(stored);
+    stored.storedArrival = stored.arrival;
+    stored.placeInOrder = stored.isPlaceStored ? stored.recordingPlace : GetPlaceWithoutNote(stored.slice.GetEnd());
     mHighestPlace = std::max(mHighestPlace, stored.placeInOrder);
     live.timeline.Add(stored);
     AddToOrder(mBanks[stored.bank], stored);
-    // Versions that know no ages copy that of the live table into all archives that they make. The records are right.
+    // Versions that know no places copy that of the live table into all archives that they make. The records are right.
     const SmArchiveTable* const previous = live.timeline.GetPrevious(stored);
-    if (previous != nullptr && previous->recordingTime == stored.recordingTime &&
+    if (previous != nullptr && previous->recordingPlace == stored.recordingPlace &&
         previous->slice.GetBegin() != stored.slice.GetBegin())
         for (SmMappedArchive* const each : {&live.archives.at(previous->name), &stored}) {
             const CmTimeStamp end = each->slice.GetEnd();
-            each->storedArrivalTime = std::max(each->storedArrivalTime, end);
-            if (each->isAgeStored)
+            each->storedArrival = std::max(each->storedArrival, end);
+            if (each->isPlaceStored)
                 each->placeInOrder = std::max(each->placeInOrder, std::min(end, CmTimeStamp(SmStampKind::Now)));
-            ChangeArrivalTime(mBanks[each->bank], *each, each->storedArrivalTime);
+            ChangeArrival(mBanks[each->bank], *each, each->storedArrival);
         }
     UpdateLock(live, stored);
     return replaced;
@@ -169,21 +141,21 @@ CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(CmTableArchiveMap& live, CmNam
 }
 
 void CmArchiveMap::AddToOrder(SmBankArchives& bank, SmMappedArchive& archive) {
-    archive.period = GetPeriod(archive);
+    archive.period = GetPeriod(archive.arrival, archive.GetMediaSlice());
     archive.entryByPlace = bank.byPlace.emplace(archive.placeInOrder, &archive);
-    archive.entryByArrival = bank.byArrival.emplace(archive.arrivalTime, &archive);
-    archive.entryByAge = bank.byAge.emplace(archive.period.GetBegin(), &archive);
+    archive.entryByArrival = bank.byArrival.emplace(archive.arrival, &archive);
+    archive.entryByBegin = bank.byBegin.emplace(archive.period.GetBegin(), &archive);
 }
 
 void CmArchiveMap::RemoveFromOrder(SmBankArchives& bank, const SmMappedArchive& archive) {
     bank.byPlace.erase(archive.entryByPlace);
     bank.byArrival.erase(archive.entryByArrival);
-    bank.byAge.erase(archive.entryByAge);
+    bank.byBegin.erase(archive.entryByBegin);
 }
 
-void CmArchiveMap::ChangeArrivalTime(SmBankArchives& bank, SmMappedArchive& archive, CmTimeStamp time) {
+void CmArchiveMap::ChangeArrival(SmBankArchives& bank, SmMappedArchive& archive, CmTimeStamp time) {
     RemoveFromOrder(bank, archive);
-    archive.arrivalTime = time;
+    archive.arrival = time;
     AddToOrder(bank, archive);
 }
 
@@ -198,20 +170,19 @@ bool CmArchiveMap::FollowClock(const ImStorageBank* bank) const {
     if (std::exchange(archives.monotonicStart, monotonicStart) + CmTimeSpan::FromMinutes(1) < monotonicStart)
         for (auto next = archives.byArrival.begin(); next != archives.byArrival.end();) {
             SmMappedArchive& archive = *next++->second;
-            if (archive.arrivalTime != archive.storedArrivalTime)
-                ChangeArrivalTime(archives, archive, archive.storedArrivalTime);
+            if (archive.arrival != archive.storedArrival) ChangeArrival(archives, archive, archive.storedArrival);
         }
     auto next = archives.byArrival.upper_bound(now);
     if (next == archives.byArrival.end()) return true;
-    // What has no stored age came before everything that has one.
+    // What has no stored place came before everything that has one.
     const auto first =
-        std::ranges::find_if(archives.byArrival, [](const auto& each) { return each.second->isAgeStored; });
+        std::ranges::find_if(archives.byArrival, [](const auto& each) { return each.second->isPlaceStored; });
     const CmTimeStamp earlier =
         first == archives.byArrival.end() ? now : std::min(first->first - CmTimeSpan::FromMilliseconds(1), now);
     for (std::size_t i = 0; i < ArchivesInPortion && next != archives.byArrival.end(); ++i) {
         SmMappedArchive& archive = *next++->second;
         // Only its records tell when it arrived. Those whose clock was also ahead keep their order.
-        ChangeArrivalTime(archives, archive, std::min(archive.slice.GetEnd(), archive.isAgeStored ? now : earlier));
+        ChangeArrival(archives, archive, std::min(archive.slice.GetEnd(), archive.isPlaceStored ? now : earlier));
     }
     return next == archives.byArrival.end();
 }
@@ -347,7 +318,7 @@ std::vector<SmRecordedTable> CmArchiveMap::GetRecordedTables(const std::string& 
     for (const SmArchiveTable* const archive : FindLiveTable(liveName).timeline.GetRecorded()) {
         const SmArchiveColumnRange* const media = archive->FindColumn(MediaColumnName);
         if (media == nullptr) continue;
-        tables.push_back({archive->recordingTime, media->GetRange(), media->last.GetBegin()});
+        tables.push_back({archive->recordingPlace, media->GetRange(), media->last.GetBegin()});
         // Thinning may have removed the last pictures.
         if (const SmArchiveColumnRange* const sequences = archive->FindColumn(CommitSequenceColumnName))
             tables.back().slice.SetEnd(std::max(media->last.GetEnd(), sequences->last.GetEnd()));
@@ -367,12 +338,12 @@ std::optional<CmTimeStamp> CmArchiveMap::GetEarliestMediaTime(const std::string&
     return archives.front()->slice.GetBegin();
 }
 
-std::optional<CmTimeStamp> CmArchiveMap::GetAgeBefore(const std::string& liveName, CmTimeStamp time) const {
+std::optional<CmTimeStamp> CmArchiveMap::GetPlaceBefore(const std::string& liveName, CmTimeStamp time) const {
     const CmScopedCriticalSectionLock lock(mLock);
-    std::optional<CmTimeStamp> age;
+    std::optional<CmTimeStamp> place;
     for (const SmArchiveTable* const archive : FindLiveTable(liveName).timeline.GetAll())
-        if (archive->slice.GetEnd() <= time) age = std::max(age, {archive->recordingTime});
-    return age;
+        if (archive->slice.GetEnd() <= time) place = std::max(place, {archive->recordingPlace});
+    return place;
 }
 
 CmTimeStamp CmArchiveMap::GetHighestPlace() const {
@@ -381,8 +352,8 @@ CmTimeStamp CmArchiveMap::GetHighestPlace() const {
 }
 
 void CmArchiveMap::NotePlace(const CmTable& table) {
-    if (table.GetMetaDataValue(RecordingTimeKey).empty()) return;
-    const CmTimeStamp place = table.GetRecordingTime();
+    if (table.GetMetaDataValue(RecordingPlaceKey).empty()) return;
+    const CmTimeStamp place = table.GetRecordingPlace();
     const CmScopedCriticalSectionLock lock(mLock);
     mHighestPlace = std::max(mHighestPlace, place);
 }
@@ -445,7 +416,7 @@ std::vector<std::string> CmArchiveMap::GetNewestHour(const std::string& liveName
         const CmTimeSlice media = archive->GetMediaSlice();
         const CmTimeSpan duration = media.GetEnd() - media.GetBegin();
         live.media = live.media.Unite(media);
-        live.arrivals = live.arrivals.Unite({archive->arrivalTime, archive->arrivalTime + duration});
+        live.arrivals = live.arrivals.Unite({archive->arrival, archive->arrival + duration});
         live.size += archive->size;
         const auto isShort = [&](const CmTimeSlice& slice) { return slice.GetEnd() - slice.GetBegin() < longest; };
         if (!archive->isReopened || !isShort(live.media) || !isShort(live.arrivals) ||
@@ -510,12 +481,12 @@ std::list<std::string> CmArchiveMap::GetLockedArchivesOfBank(const ImStorageBank
     return names;
 }
 
-std::optional<ImDatabaseArchives::SmAges> CmArchiveMap::GetAgesInBank(const ImStorageBank* bank) const {
+std::optional<ImDatabaseArchives::SmEarliest> CmArchiveMap::GetEarliestInBank(const ImStorageBank* bank) const {
     while (!FollowClock(bank)) NmThread::GiveWay();
     const CmScopedCriticalSectionLock lock(mLock);
     const SmBankArchives& archives = FindBank(bank);
     if (archives.byPlace.empty()) return std::nullopt;
-    return SmAges{archives.byPlace.begin()->first, archives.byAge.begin()->first};
+    return SmEarliest{archives.byPlace.begin()->first, archives.byBegin.begin()->first};
 }
 
 std::optional<CmTimeStamp> CmArchiveMap::GetNewestArrival(CmTimeStamp before) const {
@@ -568,7 +539,7 @@ std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesToFreeSpace(const ImStora
         &SmBankArchives::byPlace, [&](const auto&) { return bytes == 0; },
         [&](const auto& each) { return isOld(each) && !judged.insert(each.name).second; });
     search(
-        &SmBankArchives::byAge, [&](const auto& each) { return !isOld(each); },
+        &SmBankArchives::byBegin, [&](const auto& each) { return !isOld(each); },
         [&](const auto& each) { return judged.contains(each.name); });
     return result;
 }
@@ -577,7 +548,7 @@ std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesOlderThan(const ImStorage
                                                                  CmTimeSpan maximumAge) const {
     // Without a limit, this includes what is ahead of a clock that was set back.
     const bool isAll = maximumAge == CmTimeSpan();
-    return GetArchivesToFreeSpace(bank, 0, isAll ? CmTimeStamp(SmStampKind::Maximum) : GetTimeAgo(maximumAge), nullptr);
+    return GetArchivesToFreeSpace(bank, 0, isAll ? CmTimeStamp(SmStampKind::Maximum) : GoBack(maximumAge), nullptr);
 }
 
 }  // namespace NmDatabase

@@ -94,8 +94,8 @@ public:
     // Rises whenever the live table gets or loses an archive.
     std::uint64_t GetRevision(const std::string& liveName) const;
     std::optional<CmTimeStamp> GetEarliestMediaTime(const std::string& liveName) const;
-    // Returns the latest age of the archives that end at or before the time; see CmTable::GetRecordingTime.
-    std::optional<CmTimeStamp> GetAgeBefore(const std::string& liveName, CmTimeStamp time) const;
+    // Returns the highest place in the order of recording of the archives that end at or before the time.
+    std::optional<CmTimeStamp> GetPlaceBefore(const std::string& liveName, CmTimeStamp time) const;
     // Returns the highest place in the order of recording that any table of any bank has had.
     CmTimeStamp GetHighestPlace() const;
     // Call this for each live table that is loaded, or that has got another place.
@@ -123,7 +123,7 @@ public:
 
     std::uint64_t GetLockedArchiveSizeOfBank(const ImStorageBank* bank) const;
     std::list<std::string> GetLockedArchivesOfBank(const ImStorageBank* bank) const;
-    std::optional<SmAges> GetAgesInBank(const ImStorageBank* bank) const override;
+    std::optional<SmEarliest> GetEarliestInBank(const ImStorageBank* bank) const override;
     std::optional<CmTimeStamp> GetNewestArrival(CmTimeStamp before) const override;
     std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                          CmTimeStamp olderThan,
@@ -164,14 +164,14 @@ private:
     struct SmMappedArchive;
     using CmArchiveOrder = std::multimap<CmTimeStamp, SmMappedArchive*>;
     struct SmBankArchives {
-        CmArchiveOrder byPlace, byArrival, byAge;
+        CmArchiveOrder byPlace, byArrival, byBegin;
         CmTimeStamp monotonicStart;  // The time of day at which the monotonic clock began, at the last FollowClock.
     };
     struct SmMappedArchive : SmArchiveTable {
         NmTimeStamp::CmTimeSlice period;  // See SmArchiveTableInfo.
-        CmTimeStamp storedArrivalTime;    // FollowClock may assume another one.
-        CmTimeStamp placeInOrder;         // Of recording. The stored one, if there is any.
-        CmArchiveOrder::iterator entryByPlace, entryByArrival, entryByAge;
+        CmTimeStamp storedArrival;        // FollowClock may assume another one.
+        CmTimeStamp placeInOrder;         // The stored recording place, or GetPlaceWithoutNote.
+        CmArchiveOrder::iterator entryByPlace, entryByArrival, entryByBegin;
     };
     struct CmTableArchiveMap {
         CmNameMap<SmMappedArchive> archives;  // Those with data.
@@ -192,7 +192,7 @@ private:
     CmTablePtr Unregister(CmTableArchiveMap& live, CmNameMap<SmMappedArchive>::iterator archive) NM_REQUIRES(mLock);
     static void AddToOrder(SmBankArchives& bank, SmMappedArchive& archive);
     static void RemoveFromOrder(SmBankArchives& bank, const SmMappedArchive& archive);
-    static void ChangeArrivalTime(SmBankArchives& bank, SmMappedArchive& archive, CmTimeStamp time);
+    static void ChangeArrival(SmBankArchives& bank, SmMappedArchive& archive, CmTimeStamp time);
     // Call this before archives are chosen. It puts those of the bank that arrived before the server's clock was set
     // back where they belong. Returns false if there may be more of them.
     bool FollowClock(const ImStorageBank* bank) const;

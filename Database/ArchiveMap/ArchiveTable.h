@@ -34,9 +34,9 @@ struct SmTablePlace {
 
 // A table in the order of recording.
 struct SmRecordedTable {
-    NmTimeStamp::CmTimeStamp recorded;    // Its age; see CmTable::GetRecordingTime.
-    NmTimeStamp::CmTimeSlice slice;       // From its first picture to the end of its last sequence.
-    NmTimeStamp::CmTimeStamp lastRecord;  // The start of the last one.
+    NmTimeStamp::CmTimeStamp recordingPlace;  // See RecordingOrder.h.
+    NmTimeStamp::CmTimeSlice slice;           // From its first picture to the end of its last sequence.
+    NmTimeStamp::CmTimeStamp lastRecord;      // The start of the last one.
 };
 
 struct SmArchiveTable {
@@ -64,11 +64,10 @@ struct SmArchiveTable {
     std::string storageId;
     std::uint64_t size = 0;          // bytes
     NmTimeStamp::CmTimeSlice slice;  // Covers all columns; invalid if none holds data.
-    // Its age, by the server's clock. The slice follows the camera's clock, which can be wrong.
-    NmTimeStamp::CmTimeStamp recordingTime;
-    bool isAgeStored = true;  // Versions that knew no ages have not stored any.
-    // When its first record arrived. It is the age, unless the server's clock was set back.
-    NmTimeStamp::CmTimeStamp arrivalTime;
+    // See RecordingOrder.h. The slice follows the camera's clock, which can be wrong.
+    NmTimeStamp::CmTimeStamp recordingPlace;
+    bool isPlaceStored = true;  // Versions that knew no places have not stored any.
+    NmTimeStamp::CmTimeStamp arrival;
     std::vector<SmArchiveColumnRange> columns;
     bool isReopened = false;  // See ReopenedKey.
     bool buffering = false;   // It holds buffered records that a commit of the live table must reach.

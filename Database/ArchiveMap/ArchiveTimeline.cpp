@@ -83,7 +83,7 @@ CmArchiveTimeline::CmArchives CmArchiveTimeline::GetOverlapping(const CmTimeSlic
 
 const CmColumnTimeline& CmArchiveTimeline::Browse(const SmBrowsedColumn& column) {
     if (mPlayed.empty()) OrderForPlaying();
-    mOrder.SetLive(column.liveAge, column.liveSlice, column.searchedAt);
+    mOrder.SetLive(column.liveRecordingPlace, column.liveSlice, column.searchedAt);
     std::list<CmColumnTimeline>& columns = mColumns[mOrder.GetLate()];
     auto found = std::find_if(columns.begin(), columns.end(), [&](const auto& each) { return each.IsOf(column); });
     if (found == columns.end()) found = columns.emplace(found, GetPlayed(), column);
@@ -102,8 +102,8 @@ CmArchiveTimeline::CmArchives CmArchiveTimeline::GetRecorded() const {
     CmArchives recorded = mArchives;
     SortIfNeeded(recorded, [](const SmArchiveTable* a, const SmArchiveTable* b) {
         // A backup can end earlier, and other copies have been thinned.
-        return std::tuple(a->recordingTime, a->slice.GetBegin(), b->slice.GetEnd(), b->size) <
-               std::tuple(b->recordingTime, b->slice.GetBegin(), a->slice.GetEnd(), a->size);
+        return std::tuple(a->recordingPlace, a->slice.GetBegin(), b->slice.GetEnd(), b->size) <
+               std::tuple(b->recordingPlace, b->slice.GetBegin(), a->slice.GetEnd(), a->size);
     });
     return recorded;
 }
@@ -111,7 +111,7 @@ CmArchiveTimeline::CmArchives CmArchiveTimeline::GetRecorded() const {
 void CmArchiveTimeline::OrderForPlaying() {
     mOrder = {};
     for (SmArchiveTable* const archive : GetRecorded()) {
-        archive->place = mOrder.Add({archive->recordingTime, archive->GetMediaSlice(), {}});
+        archive->place = mOrder.Add({archive->recordingPlace, archive->GetMediaSlice(), {}});
         if (mPlayed.size() == archive->place.number) mPlayed.push_back(archive);  // It is no copy.
     }
 }

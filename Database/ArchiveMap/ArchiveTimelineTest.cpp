@@ -34,7 +34,7 @@ protected:
                         std::uint64_t lastMetaData = 0) {
         SmArchiveTable& archive = mArchives.emplace_back();
         archive.name = name;
-        archive.recordingTime = At(static_cast<std::int64_t>(mArchives.size()));
+        archive.recordingPlace = At(static_cast<std::int64_t>(mArchives.size()));
         archive.AddColumn({"c", first, firstMetaData, last, lastMetaData});
         mTimeline.Add(archive);
         return archive;
@@ -49,7 +49,7 @@ protected:
         return mTimeline.Browse({.isState = true,
                                  .recorded = SmRecordedSpan(),
                                  .liveTable = "*",
-                                 .liveAge = At(1'000'000'000),
+                                 .liveRecordingPlace = At(1'000'000'000),
                                  .liveSlice = first.Unite(last),
                                  .live = {"C", first, metaData, last}});
     }
@@ -142,7 +142,7 @@ struct SmOrderCase {
     std::vector<SmRecorded> archives;  // In the order in which they were recorded.
     std::optional<int> liveBegin;      // Nothing if the live table is empty.
     std::string expected;
-    int liveAge = 100;
+    int liveRecordingPlace = 100;
     int searchedAt = 100;  // The number of the archive that was live then.
 };
 
@@ -172,11 +172,11 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
         CmArchiveTimeline timeline;
         std::map<std::string, SmArchiveTable> archives;
         const auto at = [](int minutes) { return At(std::int64_t{minutes} * 60'000); };
-        int age = 0;
+        int place = 0;
         for (const SmRecorded& each : c.archives) {
             SmArchiveTable& archive = archives[each.name];
             archive.name = each.name;
-            archive.recordingTime = at(each.name.ends_with("'") ? age : ++age);
+            archive.recordingPlace = at(each.name.ends_with("'") ? place : ++place);
             archive.size = each.name.size() == 1 ? 2 : 1;  // The copy has been thinned.
             archive.AddColumn({"c", {at(each.begin), at(each.begin)}, 0, {at(each.end), at(each.end)}});
             timeline.Add(archive);
@@ -185,7 +185,7 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
         const CmColumnTimeline& column = timeline.Browse({.recorded = SmRecordedSpan(),
                                                           .searchedAt = at(c.searchedAt),
                                                           .liveTable = "*",
-                                                          .liveAge = at(c.liveAge),
+                                                          .liveRecordingPlace = at(c.liveRecordingPlace),
                                                           .liveSlice = live,
                                                           .live = {"c", live, 0, live}});
         const auto walk = [&](SmPlayDirection direction) {
@@ -207,9 +207,8 @@ TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) 
     }
 }
 
-TEST(GetTimeAgo, DoesNotWrapIntoTheFuture) {
-    EXPECT_EQ(GetTimeAgo(NmTimeStamp::CmTimeSpan::FromMinutes(INT32_MAX)),
-              CmTimeStamp(NmTimeStamp::SmStampKind::Minimum));
+TEST(GoBack, DoesNotWrapIntoTheFuture) {
+    EXPECT_EQ(GoBack(NmTimeStamp::CmTimeSpan::FromMinutes(INT32_MAX)), CmTimeStamp(NmTimeStamp::SmStampKind::Minimum));
 }
 
 }  // namespace

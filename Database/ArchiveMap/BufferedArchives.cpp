@@ -55,7 +55,7 @@ NmTimeStamp::CmTimeStamp GetOldestKeptTime(const CmTable& liveTable) {
     using NmTimeStamp::SmStampKind;
     const NmTimeStamp::CmTimeSpan keepTime = liveTable.GetBufferKeepTime();
     if (keepTime == NmTimeStamp::CmTimeSpan()) return CmTimeStamp(SmStampKind::Minimum);
-    return GoBack(std::min(CmTimeStamp(SmStampKind::Now), liveTable.GetLastTimeStamp()), keepTime);
+    return GoBack(keepTime, std::min(CmTimeStamp(SmStampKind::Now), liveTable.GetLastTimeStamp()));
 }
 
 }  // namespace

@@ -12,8 +12,8 @@ CmColumnTimeline::CmColumnTimeline(const std::vector<SmPlacedArchive>& archives,
     : mColumn(column.live.name), mRecorded(column.recorded), mIsState(column.isState) {
     for (const auto& [archive, place] : archives)
         if (const SmArchiveColumnRange* const records = archive->FindColumn(mColumn);
-            records != nullptr && mRecorded.Contains(archive->recordingTime))
-            Add({&archive->name, archive->recordingTime, place, records, 0},
+            records != nullptr && mRecorded.Contains(archive->recordingPlace))
+            Add({&archive->name, archive->recordingPlace, place, records, 0},
                 !column.media.empty() && archive->FindColumn(column.media) == nullptr);
     mArchives = mEntries.size();
     for (std::size_t i = 0; i < mArchives; ++i)
@@ -28,10 +28,10 @@ CmColumnTimeline::CmColumnTimeline(const std::vector<SmPlacedArchive>& archives,
 
 void CmColumnTimeline::SetLive(const SmBrowsedColumn& column, const SmTablePlace& place) {
     mEntries.resize(mArchives);
-    if (!column.live.first.IsValid() || !mRecorded.Contains(column.liveAge)) return;
+    if (!column.live.first.IsValid() || !mRecorded.Contains(column.liveRecordingPlace)) return;
     mLiveTable = column.liveTable;
     mLiveRecords = column.live;
-    Add({&mLiveTable, column.liveAge, place, &mLiveRecords, 0}, !column.liveHasMedia);
+    Add({&mLiveTable, column.liveRecordingPlace, place, &mLiveRecords, 0}, !column.liveHasMedia);
 }
 
 // A table is empty if its sequences hold no records.
@@ -53,8 +53,12 @@ void CmColumnTimeline::Add(SmEntry entry, bool isEmpty) {
 SmPlayedTable CmColumnTimeline::Describe(std::size_t entry) const {
     if (entry >= mEntries.size()) return {};
     const SmEntry& found = mEntries[entry];
-    return {{*found.table, found.age}, found.records->first, found.records->last,
-            found.begin != entry,      FindWholeEnd(entry),  static_cast<std::ptrdiff_t>(found.place.number)};
+    return {{*found.table, found.recordingPlace},
+            found.records->first,
+            found.records->last,
+            found.begin != entry,
+            FindWholeEnd(entry),
+            static_cast<std::ptrdiff_t>(found.place.number)};
 }
 
 std::size_t CmColumnTimeline::Find(std::size_t place) const {
@@ -90,20 +94,20 @@ std::size_t CmColumnTimeline::FindPieceAt(std::size_t entry, CmTimeStamp time) c
     return static_cast<std::size_t>(next - mEntries.begin()) - 1;
 }
 
-std::size_t CmColumnTimeline::FindEntry(CmTimeStamp age, SmPlayDirection direction) const {
+std::size_t CmColumnTimeline::FindEntry(CmTimeStamp recordingPlace, SmPlayDirection direction) const {
     const auto isBefore = [direction](CmTimeStamp a, CmTimeStamp b) {
         return direction == SmPlayDirection::Backward ? b < a : a < b;
     };
     std::size_t next = mEntries.size();
     for (std::size_t i = 0; i < mEntries.size(); ++i)
-        if (isBefore(age, mEntries[i].age) &&
-            (next == mEntries.size() || isBefore(mEntries[i].age, mEntries[next].age)))
+        if (isBefore(recordingPlace, mEntries[i].recordingPlace) &&
+            (next == mEntries.size() || isBefore(mEntries[i].recordingPlace, mEntries[next].recordingPlace)))
             next = i;
     return next;
 }
 
-SmPlayedTable CmColumnTimeline::FindRecorded(CmTimeStamp age, SmPlayDirection direction) const {
-    const std::size_t entry = FindEntry(age, direction);
+SmPlayedTable CmColumnTimeline::FindRecorded(CmTimeStamp recordingPlace, SmPlayDirection direction) const {
+    const std::size_t entry = FindEntry(recordingPlace, direction);
     const bool isLast = direction == SmPlayDirection::Backward && entry != mEntries.size();
     return Describe(isLast ? FindBeginOfLast(entry) : entry);
 }

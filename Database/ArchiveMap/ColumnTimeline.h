@@ -40,14 +40,14 @@ public:
     // The place before all tables is NoPlace, and so is that after them.
     static constexpr std::size_t NoPlace = static_cast<std::size_t>(-1);
     SmPlayedTable FindNeighbour(std::size_t place, SmPlayDirection direction) const;
-    // Returns what was recorded next to a table of that age, after it or before it.
-    SmPlayedTable FindRecorded(CmTimeStamp age, SmPlayDirection direction) const;
+    // Returns what was recorded next to a table of that place, after it or before it.
+    SmPlayedTable FindRecorded(CmTimeStamp recordingPlace, SmPlayDirection direction) const;
     SmWholeRecord FindWholeRecord(std::size_t place, const CmTimeSlice& piece) const;
 
 private:
     struct SmEntry {
         const std::string* table;
-        CmTimeStamp age;
+        CmTimeStamp recordingPlace;
         SmTablePlace place;
         const SmArchiveColumnRange* records;
         std::size_t begin;  // The entry in which the first record begins.
@@ -63,7 +63,7 @@ private:
     CmTimeStamp FindWholeEnd(std::size_t entry) const;
     std::size_t FindPieceAt(std::size_t entry, CmTimeStamp time) const;
     bool HasNew(std::size_t entry) const;
-    std::size_t FindEntry(CmTimeStamp age, SmPlayDirection direction) const;
+    std::size_t FindEntry(CmTimeStamp recordingPlace, SmPlayDirection direction) const;
 
     const std::string mColumn;
     const SmRecordedSpan mRecorded;

@@ -1,7 +1,7 @@
 // The archive map as retention sees it: the archives of one bank, over all live tables.
 //
-// For space, archives go in the order in which this server has recorded them, because a camera with a wrong clock must
-// not push out what others have recorded. For their age, the earlier of that time and their own times counts.
+// For space, archives go by their places in the order of recording, so wrong clocks push out nothing. For their age,
+// their arrival or their own times count, whichever are earlier. See Table/RecordingOrder.h.
 //
 // Thread-safe. The results are snapshots, and nothing here touches the disk or fails.
 #pragma once
@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "Database/ArchiveMap/ArchiveTable.h"
+#include "Database/Table/RecordingOrder.h"
 
 namespace NmDatabase {
 
@@ -18,13 +19,13 @@ class ImDatabaseArchives {
 public:
     virtual ~ImDatabaseArchives() = default;
 
-    struct SmAges {
-        NmTimeStamp::CmTimeStamp oldest;  // When the first archive was recorded.
-        NmTimeStamp::CmTimeStamp period;  // The earliest begin of a period. It can be that of another archive.
+    struct SmEarliest {
+        NmTimeStamp::CmTimeStamp recordingPlace;
+        NmTimeStamp::CmTimeStamp begin;  // Of a period. It can be that of another archive.
     };
     // Returns nothing if the bank has no archive.
-    virtual std::optional<SmAges> GetAgesInBank(const ImStorageBank* bank) const = 0;
-    // Returns when the last archive of all banks was recorded before the time, or nothing if there is none.
+    virtual std::optional<SmEarliest> GetEarliestInBank(const ImStorageBank* bank) const = 0;
+    // Returns the latest arrival of all banks before the time, or nothing if there is none.
     virtual std::optional<NmTimeStamp::CmTimeStamp> GetNewestArrival(NmTimeStamp::CmTimeStamp before) const = 0;
     // Returns the accepted archives that were recorded first and together reach the byte amount, followed by further
     // accepted ones whose period begins before `olderThan`. A null filter accepts every archive.
@@ -34,12 +35,5 @@ public:
     virtual std::list<SmArchiveTableInfo> GetArchivesOlderThan(const ImStorageBank* bank,
                                                                NmTimeStamp::CmTimeSpan maximumAge) const = 0;
 };
-
-// Returns the current time minus the span, or the minimum time stamp if the span reaches back further than that.
-inline NmTimeStamp::CmTimeStamp GetTimeAgo(NmTimeStamp::CmTimeSpan span) {
-    const NmTimeStamp::CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-    const NmTimeStamp::CmTimeStamp minimum(NmTimeStamp::SmStampKind::Minimum);
-    return span < now - minimum ? now - span : minimum;
-}
 
 }  // namespace NmDatabase

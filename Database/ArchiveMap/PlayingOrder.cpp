@@ -25,7 +25,7 @@ SmTablePlace CmPlayingOrder::Add(const SmRecordedTable& archive) {
             const CmTimeStamp begin = archive.slice.GetBegin();
             if (begin < mLatestBegin) mEarlier.push_back(mRecordings.size());
             mLatestBegin = std::max(mLatestBegin, begin);
-            mRecordings.push_back({archive.recorded, archive.slice, 0});
+            mRecordings.push_back({archive.recordingPlace, archive.slice, 0});
             mIsRanked = false;
         }
         mRecordings.back().slice.SetEnd(archive.slice.GetEnd());
@@ -35,12 +35,12 @@ SmTablePlace CmPlayingOrder::Add(const SmRecordedTable& archive) {
     return {mArchives - 1, mRecordings.size() - 1};
 }
 
-std::size_t CmPlayingOrder::CountRecordedBy(CmTimeStamp age) const {
-    const auto next = std::ranges::upper_bound(mRecordings, age, {}, &SmRecording::age);
+std::size_t CmPlayingOrder::CountRecordedBy(CmTimeStamp recordingPlace) const {
+    const auto next = std::ranges::upper_bound(mRecordings, recordingPlace, {}, &SmRecording::recordingPlace);
     return static_cast<std::size_t>(next - mRecordings.begin());
 }
 
-void CmPlayingOrder::SetLive(CmTimeStamp age, const CmTimeSlice& slice, CmTimeStamp searchedAt) {
+void CmPlayingOrder::SetLive(CmTimeStamp recordingPlace, const CmTimeSlice& slice, CmTimeStamp searchedAt) {
     if (!std::exchange(mIsRanked, true)) {
         std::vector<std::size_t> order(mRecordings.size());
         std::iota(order.begin(), order.end(), 0);
@@ -52,11 +52,11 @@ void CmPlayingOrder::SetLive(CmTimeStamp age, const CmTimeSlice& slice, CmTimeSt
     // After a split, an empty live table continues with the recording before it, until its first record says otherwise.
     // Archives that came from another camera can be newer than the live table.
     mLiveSlice = slice;
-    const std::size_t older = CountRecordedBy(age);
+    const std::size_t older = CountRecordedBy(recordingPlace);
     const bool continues = older != 0 && (slice.IsValid() ? IsContinued(mRecordings[older - 1].slice, slice)
                                                           : older == mRecordings.size());
     mFirstLate = mLive = continues ? older - 1 : mRecordings.size();
-    if (searchedAt >= age) return;
+    if (searchedAt >= recordingPlace) return;
     // Recordings that are newer than the search come last. Their start times give the same order, up to the first one
     // that begins before an older recording. So only this one and its successors need to be marked as late.
     const std::size_t wasLive = std::max<std::size_t>(CountRecordedBy(searchedAt), 1) - 1;

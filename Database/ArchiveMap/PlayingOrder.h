@@ -18,9 +18,9 @@
 namespace NmDatabase {
 
 // Until a move to another bank is complete there are two copies of an archive, and they stay if the system is killed
-// then. Otherwise, only archives of earlier versions have the same age.
+// then. Otherwise, only archives of earlier versions have the same place.
 inline bool AreCopies(const SmRecordedTable& a, const SmRecordedTable& b) {
-    return a.recorded == b.recorded && a.slice.GetBegin() == b.slice.GetBegin();
+    return a.recordingPlace == b.recordingPlace && a.slice.GetBegin() == b.slice.GetBegin();
 }
 
 class CmPlayingOrder {
@@ -33,7 +33,7 @@ public:
     SmTablePlace Add(const SmRecordedTable& archive);
     // Call this when all archives are known. See SmCursorPlace::searchedAt. The slice is invalid if the live table has
     // no records.
-    void SetLive(CmTimeStamp age, const CmTimeSlice& slice, CmTimeStamp searchedAt);
+    void SetLive(CmTimeStamp recordingPlace, const CmTimeSlice& slice, CmTimeStamp searchedAt);
 
     // These return where a table is played. The argument is what Add has returned.
     SmTablePlace GetPlace(SmTablePlace place) const;
@@ -44,12 +44,12 @@ public:
 
 private:
     struct SmRecording {
-        CmTimeStamp age;  // That of its first table.
+        CmTimeStamp recordingPlace;  // That of its first table.
         CmTimeSlice slice;
         std::size_t rank;  // In the order of their start times.
     };
 
-    std::size_t CountRecordedBy(CmTimeStamp age) const;
+    std::size_t CountRecordedBy(CmTimeStamp recordingPlace) const;
     // Late recordings are played after all others. The live one is always late.
     bool IsLate(std::size_t recording) const { return mFirstLate <= recording && recording <= mLive; }
 

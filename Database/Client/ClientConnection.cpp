@@ -114,7 +114,7 @@ std::shared_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const
             std::optional<std::vector<SmRecordedTable>> found;
             if (archives == SmArchives::Include) found = table.GetRecordedTables();
             if (!found) return CmMergedRunsReadCursor::CmTables();  // They are played as one run.
-            std::erase_if(*found, [&](const SmRecordedTable& each) { return !recorded.Contains(each.recorded); });
+            std::erase_if(*found, [&](const SmRecordedTable& each) { return !recorded.Contains(each.recordingPlace); });
             all.push_back(std::move(*found));
         }
         known.emplace(searchedAt, std::move(revisions));

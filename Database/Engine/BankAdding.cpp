@@ -181,7 +181,7 @@ void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
     for (const CmTablePtr& table : tables) {
         const std::string source = table->GetArchiveSource();
         const std::string camera = source.empty() ? table->GetName() : source;
-        // A recorder that waits for an event has stored nothing yet, so its table still has its old age.
+        // A recorder that waits for an event has stored nothing yet, so its table still has its old arrival.
         if (!camerasInRepair.contains(camera) && !table->HasWriteCursor())
             isDone &= Attempt([&] { FollowCamera(*table, camera, changes); });
     }
@@ -193,7 +193,7 @@ void CmBankOperations::FollowCamera(const CmTable& table, const std::string& cam
     std::string name = table.GetName(), successor = camera;
     const SmDeletedCamera* last = nullptr;
     for (const SmDeletedCamera& change : changes) {
-        if (!NmCommon::EqualsNoCase(change.camera, successor) || table.FindArrivalTime() > change.time ||
+        if (!NmCommon::EqualsNoCase(change.camera, successor) || table.FindArrival() > change.time ||
             std::strtoull(table.GetMetaDataValue(FollowedChangeKey).c_str(), nullptr, 10) >= change.time.GetTicks())
             continue;
         last = &change;

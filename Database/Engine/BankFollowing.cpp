@@ -179,7 +179,7 @@ bool CmBankOperations::UpdateTables(ImStorageBank& bank) {
     }
     std::erase_if(recovered->tables, [&](const auto& each) {
         const std::string camera = each.second->GetArchiveSource();
-        if (!splitAgain.contains(camera) || each.second->GetRecordingTime() < fresh[camera]->GetRecordingTime())
+        if (!splitAgain.contains(camera) || each.second->GetRecordingPlace() < fresh[camera]->GetRecordingPlace())
             return false;
         Attempt([&] { bank.DetachTableBank(each.first); });
         return true;

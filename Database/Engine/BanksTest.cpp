@@ -268,7 +268,7 @@ TEST_P(Engine, ABankThatReturnsBringsItsRecordingsBackAsArchives) {
 }
 
 // If they had, a recording of the other disk would be missing beside another camera. See MergedRuns.h.
-TEST_P(Engine, TablesOfACameraHaveDifferentAgesEvenIfADiskWasAwayWhileTheClockWasBehind) {
+TEST_P(Engine, TablesOfACameraHaveDifferentPlacesEvenIfADiskWasAwayWhileTheClockWasBehind) {
     CmManualClock clock(SmSleeps::AdvanceTheClock);
     clock.SetWallTime(TimeOfRecord(100'000));
     db.Record("Yard", "b", 0, 1);
@@ -287,9 +287,9 @@ TEST_P(Engine, TablesOfACameraHaveDifferentAgesEvenIfADiskWasAwayWhileTheClockWa
     const CmTablePtr table = db->Public_OpenTable("Gate");
     const std::vector<SmRecordedTable> tables = db->Public_GetRecordedTables(*table).value();
     db->Public_CloseTable(table);
-    std::set<CmTimeStamp> ages;
-    for (const SmRecordedTable& each : tables) ages.insert(each.recorded);
-    EXPECT_THAT(ages, SizeIs(6));
+    std::set<CmTimeStamp> places;
+    for (const SmRecordedTable& each : tables) places.insert(each.recordingPlace);
+    EXPECT_THAT(places, SizeIs(6));
 }
 
 // Its recorder is set to the bank that it used last, and can record to no other live table.

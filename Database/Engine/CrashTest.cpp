@@ -340,7 +340,7 @@ INSTANTIATE_TEST_SUITE_P(, Interrupted,
                                     std::string(std::get<1>(info.param) == SmCatalogue::SQLite ? "WithCatalogue" : "");
                          });
 
-// Exports tell the recordings of a camera apart by their ages.
+// Exports tell the recordings of a camera apart by their places in the order of recording.
 TEST(AgeAfterAKill, IsLaterThanBeforeAlsoIfTheClockWasSetBack) {
     CmTestDatabase database(SmCatalogue::None);
     RecordGate(database);
@@ -349,13 +349,13 @@ TEST(AgeAfterAKill, IsLaterThanBeforeAlsoIfTheClockWasSetBack) {
     clock.SetWallTime(TimeOfRecord(0));
     database.Start({"a", "b"});
     const CmTablePtr table = database->Public_OpenTable("Gate");
-    EXPECT_GT(table->GetRecordingTime(), database->Public_GetRecordedTables(*table)->back().recorded);
+    EXPECT_GT(table->GetRecordingPlace(), database->Public_GetRecordedTables(*table)->back().recordingPlace);
     database.Record("Gate", "a", 8, 10);
     const std::vector<SmRecordedTable> tables = database->Public_GetRecordedTables(*table).value();
     database->Public_CloseTable(table);
     EXPECT_EQ(tables.size(), 4u);
     EXPECT_EQ(std::adjacent_find(tables.begin(), tables.end(),
-                                 [](const auto& a, const auto& b) { return a.recorded >= b.recorded; }),
+                                 [](const auto& a, const auto& b) { return a.recordingPlace >= b.recordingPlace; }),
               tables.end());
 }
 

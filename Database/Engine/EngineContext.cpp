@@ -124,18 +124,18 @@ CmTablePtr CmEngineContext::FindFormerTable(const std::string& name) const {
     CmTablePtr newest;
     for (const std::string& archive : archiveMap.GetArchivesOfTable(name))
         if (const CmTablePtr table = tables.FindTable(archive))
-            if (!newest || newest->GetRecordingTime() < table->GetRecordingTime()) newest = table;
+            if (!newest || newest->GetRecordingPlace() < table->GetRecordingPlace()) newest = table;
     return newest;
 }
 
-std::set<NmTimeStamp::CmTimeStamp> CmEngineContext::GetAgesOfArchives(const std::string& camera,
-                                                                      const ImStorageBank* bank) const {
-    std::set<NmTimeStamp::CmTimeStamp> ages;
+std::set<NmTimeStamp::CmTimeStamp> CmEngineContext::GetPlacesOfArchives(const std::string& camera,
+                                                                        const ImStorageBank* bank) const {
+    std::set<NmTimeStamp::CmTimeStamp> places;
     for (const std::string& name : archiveMap.GetArchivesOfTable(camera)) {
         const CmTablePtr table = tables.FindTable(name);
-        if (table && (bank == nullptr || table->GetStorageBank() == bank)) ages.insert(table->GetRecordingTime());
+        if (table && (bank == nullptr || table->GetStorageBank() == bank)) places.insert(table->GetRecordingPlace());
     }
-    return ages;
+    return places;
 }
 
 void CmEngineContext::ApplyBankConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing) {
@@ -163,9 +163,10 @@ void CmEngineContext::CheckLimits(const NmFile::CmDirectory& directory) {
             "always stays."));
 }
 
-NmTimeStamp::CmTimeStamp FindFreeAge(NmTimeStamp::CmTimeStamp age, const std::set<NmTimeStamp::CmTimeStamp>& taken) {
-    while (taken.contains(age)) age += NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
-    return age;
+NmTimeStamp::CmTimeStamp FindFreePlace(NmTimeStamp::CmTimeStamp place,
+                                       const std::set<NmTimeStamp::CmTimeStamp>& taken) {
+    while (taken.contains(place)) place += NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
+    return place;
 }
 
 void EnsureWritable(const ImStorageBank& bank) {

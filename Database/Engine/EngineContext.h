@@ -89,8 +89,8 @@ public:
     // next one of its name. Null stands for none. Without a note, as after a start, the newest archive has them.
     void NoteFormerTable(const std::string& name, const CmTablePtr& table);
     CmTablePtr FindFormerTable(const std::string& name) const;
-    // See CmTable::GetRecordingTime. Null stands for all banks.
-    std::set<NmTimeStamp::CmTimeStamp> GetAgesOfArchives(const std::string& camera, const ImStorageBank* bank) const;
+    // Returns their places in the order of recording. Null stands for all banks.
+    std::set<NmTimeStamp::CmTimeStamp> GetPlacesOfArchives(const std::string& camera, const ImStorageBank* bank) const;
     // Only requests for the same bank wait for its disk. The caller holds no lock.
     void ApplyBankConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing);
     // Posts a warning if the bank has limits that cannot work, because nothing splits the live tables.
@@ -128,8 +128,8 @@ private:
 // Whatever would change files of the bank calls this before it changes anything else.
 void EnsureWritable(const ImStorageBank& bank);
 
-// Returns the age, or the next one that is not taken. Two tables of a camera with the same age would count as one.
-NmTimeStamp::CmTimeStamp FindFreeAge(NmTimeStamp::CmTimeStamp age, const std::set<NmTimeStamp::CmTimeStamp>& taken);
+// Returns the place, or the next one that is not taken. Two tables of a camera with the same place would count as one.
+NmTimeStamp::CmTimeStamp FindFreePlace(NmTimeStamp::CmTimeStamp place, const std::set<NmTimeStamp::CmTimeStamp>& taken);
 
 // Returns what `work` returns. An NmError::CmError from it becomes the cause of an Error with the message and the code
 // or kind.

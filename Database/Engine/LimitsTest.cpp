@@ -414,9 +414,9 @@ TEST_P(Ages, ALiveTableIsNeverOlderThanWhatWasRecordedBefore) {
         db.Record("Gate", "a", number, number + 1);
         if (number < 8 * day) db.Split("Gate");
     }
-    // An earlier version has made these archives, and has left the age in the live table.
+    // An earlier version has made these archives, and has left the place in the live table.
     const CmTablePtr live = db->Public_OpenTable("Gate");
-    db->Public_SetMetaDataOfTable(*live, RecordingTimeKey, std::to_string(TimeOfRecord(0).GetAsMilliseconds()));
+    db->Public_SetMetaDataOfTable(*live, RecordingPlaceKey, std::to_string(TimeOfRecord(0).GetAsMilliseconds()));
     db->Public_CloseTable(live);
     if (GetParam()) Start();
     db.Configure("a", "<max_minutes>7200</max_minutes>");
@@ -509,8 +509,8 @@ TEST_P(Engine, WhateverTimesARecorderSendsItsRecordsAreDeletedForTheirAge) {
         CmRecord record(SmRecordData{CmTimeStamp(time), CmTimeStamp(time), 0, 1, "x"});
         const SmRecordToWrite toWrite{&record};
         recorder.Write({&column, 1}, {&toWrite, 1});
-        EXPECT_LT(recorder.GetTable().GetRecordingTime() - TimeOfRecord(0), CmTimeSpan::FromMinutes(1));
-        EXPECT_GE(recorder.GetTable().GetRecordingTime(), TimeOfRecord(0));
+        EXPECT_LT(recorder.GetTable().GetRecordingPlace() - TimeOfRecord(0), CmTimeSpan::FromMinutes(1));
+        EXPECT_GE(recorder.GetTable().GetRecordingPlace(), TimeOfRecord(0));
         recorder.Write(0, 3);
         db.Split(recorder.GetTable().GetName());
     }
@@ -522,7 +522,7 @@ TEST_P(Engine, WhateverTimesARecorderSendsItsRecordsAreDeletedForTheirAge) {
     EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), ElementsAre("Early", "Late"));
 }
 
-// The ages of "Gate" run ahead of the server's clock, and its own clock is a day behind.
+// The places of "Gate" run ahead of the server's clock, and its own clock is a day behind.
 TEST_P(Engine, AfterAClockWasAheadASizeLimitDeletesTheOldestFirst) {
     constexpr int day = 24 * 3600;
     for (const char* const bank : {"a", "b"}) {
@@ -599,7 +599,7 @@ TEST_P(Engine, AfterAClockWasBehindNothingIsDeletedEarly) {
         db.Configure("a", "<max_minutes>60</max_minutes>");
         db.Record(camera, "a", 0, 5);
         const CmTablePtr archive = db->Public_OpenTable(db.Split(camera));
-        if (camera == "of an earlier version") db->Public_SetMetaDataOfTable(*archive, RecordingTimeKey, "");
+        if (camera == "of an earlier version") db->Public_SetMetaDataOfTable(*archive, RecordingPlaceKey, "");
         db->Public_CloseTable(archive);
         clock.SetWallTime(TimeOfRecord(-years));
         if (camera != "running") Restart();
@@ -638,14 +638,14 @@ TEST_P(Engine, AfterALimitWasCorrectedNothingMoreIsDeletedForIt) {
 TEST_P(Engine, WhatAnEarlierVersionHasRecordedIsAsOldAsItsRecords) {
     constexpr int day = 24 * 3600;
     CmManualClock clock(SmSleeps::AdvanceTheClock);
-    std::string age;
+    std::string place;
     for (const int days : {0, 7, 8, 9}) {
         clock.SetWallTime(TimeOfRecord(days * day));
         db.Record("Gate", "a", days * day, days * day + 1);
         const CmTablePtr archive = db->Public_OpenTable(db.Split("Gate"));
-        // It knows no ages, and copies that of the live table.
-        if (days == 0) age = archive->GetMetaDataValue(RecordingTimeKey);
-        db->Public_SetMetaDataOfTable(*archive, RecordingTimeKey, age);
+        // It knows no places, and copies that of the live table.
+        if (days == 0) place = archive->GetMetaDataValue(RecordingPlaceKey);
+        db->Public_SetMetaDataOfTable(*archive, RecordingPlaceKey, place);
         db->Public_CloseTable(archive);
     }
     db.Configure("a", "<max_minutes>7200</max_minutes>");
@@ -722,7 +722,7 @@ TEST_P(Engine, WhatAnEarlierVersionHasRecordedGoesFirstAlsoIfItsClockWasAhead) {
         const std::string camera = number < year ? "Gate" : "Door";
         CmTestRecorder(*db, camera, db.GetPath("a")).Write(number, std::string(300'000, '.'));
         const CmTablePtr archive = db->Public_OpenTable(archives.emplace_back(db.Split(camera)));
-        if (number >= year) db->Public_SetMetaDataOfTable(*archive, RecordingTimeKey, "");
+        if (number >= year) db->Public_SetMetaDataOfTable(*archive, RecordingPlaceKey, "");
         db->Public_CloseTable(archive);
     }
     clock.SetWallTime(TimeOfRecord(40));

@@ -153,7 +153,7 @@ void CmRecordWriter::SplitIfStretched(SmWriteCheckState& state, CmTable& table, 
     // A table that only grows is split by the next periodic check.
     const bool isStretched = all.GetEnd() > all.GetBegin() + longest &&
                              (added.GetBegin() > stored.GetEnd() + pause || stored.GetBegin() > added.GetEnd() + pause);
-    const bool isOld = table.GetNotedArrivalTime() + longest + pause < CmTimeStamp(NmTimeStamp::SmStampKind::Now);
+    const bool isOld = table.GetNotedArrival() + longest + pause < CmTimeStamp(NmTimeStamp::SmStampKind::Now);
     if (stored.IsValid() && (isStretched || isOld)) {
         TableReservationsScope scope(mContext.reservations);
         // A table that is only old can wait for the next check. A record from another time must not enter it.

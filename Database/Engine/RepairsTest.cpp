@@ -209,8 +209,8 @@ TEST_P(Engine, ARepairedTableKeepsTheTimeOfItsLastRecord) {
     db.Start({"a"});
     db.RunRepairs();
     const CmTablePtr archive = db->Public_OpenTable(Archives().front());
-    EXPECT_LE(archive->GetRecordingTime(), killed);
-    EXPECT_GT(archive->GetRecordingTime(), killed - CmTimeSpan::FromMinutes(10));
+    EXPECT_LE(archive->GetRecordingPlace(), killed);
+    EXPECT_GT(archive->GetRecordingPlace(), killed - CmTimeSpan::FromMinutes(10));
     db->Public_CloseTable(archive);
 }
 

@@ -103,7 +103,7 @@ std::vector<SmRecordedTable> CmTableArchives::GetRecordedTables(CmTable& table) 
     std::vector<SmRecordedTable> tables = mMap.GetRecordedTables(table.GetName());
     const SmFirstAndLastRecord own = table.FindOuterRecords(MediaColumnName);
     const CmTimeSlice slice(own.firstRecord.GetBegin(), own.lastRecord.GetEnd());
-    if (slice.IsValid()) tables.push_back({table.GetRecordingTime(), slice, own.lastRecord.GetBegin()});
+    if (slice.IsValid()) tables.push_back({table.GetRecordingPlace(), slice, own.lastRecord.GetBegin()});
     return tables;
 }
 

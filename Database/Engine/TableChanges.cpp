@@ -247,12 +247,12 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
         const std::string archive = SplitToFreeName(name);
         if (!archive.empty()) scope.ReserveTable(*archives.insert(archive).first);
         // The streams of one camera are often recorded into two tables from the same moment on.
-        SmAges ages{mContext.GetAgesOfArchives(liveName, nullptr), {}};
-        if (const CmTablePtr live = mContext.tables.FindTable(liveName)) ages.taken.insert(live->GetRecordingTime());
+        SmPlaces places{mContext.GetPlacesOfArchives(liveName, nullptr), {}};
+        if (const CmTablePtr live = mContext.tables.FindTable(liveName)) places.taken.insert(live->GetRecordingPlace());
         for (const NmFile::CmDirectory& folder : repairs) mLifeCycle.ChangeLiveTableOfRepair(folder, name, liveName);
         // One is open at a time, because a camera can have more archives than the process has descriptors.
         for (const std::string& each : archives)
-            ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName, ages, followed);
+            ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName, places, followed);
 
         const CmTableLease table(mContext.tables, name);
         if (isCamera) LeaveSettingsTo(liveName, table.Get());
@@ -260,7 +260,7 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
             const CmScopedCriticalSectionLock tableLock(table->GetLock());
             if (!table->IsEmptyOfRecords(SmEmptyTest::CommittedRecords) || mContext.archiveMap.IsLocked(*table)) {
                 table->RefreshColumnRecordCache();
-                ChangeLiveTable(table.Get(), liveName, ages, followed);
+                ChangeLiveTable(table.Get(), liveName, places, followed);
                 return name;
             }
             CmTableLifeCycle::CheckDeletable(*table);
@@ -294,14 +294,14 @@ void CmTableChanges::LeaveSettingsTo(const std::string& liveName, const CmTableP
         mContext.tables.CloseTable(mLifeCycle.CreateOrOpenTable({liveName, table->GetParentPath()}));
 }
 
-void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmAges& ages,
+void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmPlaces& places,
                                      std::optional<CmTimeStamp> followed) {
     const std::string previous = table->GetArchiveSource();
     if (NmCommon::EqualsNoCase(previous, liveName)) return;
     ChangeSettings(*table, SmRowUpdate::Yes, [&] {
-        const auto [age, isNew] = ages.changed.try_emplace(table->GetRecordingTime());
-        if (isNew) ages.taken.insert(age->second = FindFreeAge(age->first, ages.taken));
-        table->SetRecordingTime(age->second);
+        const auto [place, isNew] = places.changed.try_emplace(table->GetRecordingPlace());
+        if (isNew) places.taken.insert(place->second = FindFreePlace(place->first, places.taken));
+        table->SetRecordingPlace(place->second);
         table->GetTableBank()->SetArchiveSource(liveName);
         if (followed) table->SetMetaDataValue(FollowedChangeKey, std::to_string(followed->GetTicks()));
     });

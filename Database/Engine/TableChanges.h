@@ -65,12 +65,12 @@ private:
     // Returns the name of the archive, or an empty string if none was made.
     std::string SplitToFreeName(const std::string& name);
     void LeaveSettingsTo(const std::string& liveName, const CmTablePtr& table);
-    // Copies of an archive have the same age, also after a change.
-    struct SmAges {
+    // Copies of an archive have the same place, also after a change.
+    struct SmPlaces {
         std::set<NmTimeStamp::CmTimeStamp> taken;
         std::map<NmTimeStamp::CmTimeStamp, NmTimeStamp::CmTimeStamp> changed;
     };
-    void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmAges& ages,
+    void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmPlaces& places,
                          std::optional<NmTimeStamp::CmTimeStamp> followed);
 
     CmEngineContext& mContext;

@@ -73,11 +73,11 @@ void CmBankOperations::RecoverTables(ImStorageBank& bank) {
 bool CmBankOperations::GivesWay(const CmTablePtr& table, const CmTable& successor, CmNameMap<CmDirectory>& losers) {
     const std::string name = table->GetName();
     const auto rank = [](const CmTable& each) {
-        const CmTimeStamp recorded = each.GetRecordingTime();
+        const CmTimeStamp place = each.GetRecordingPlace();
         // A repaired backup can seem some milliseconds younger than its original, which must win.
-        const CmTimeStamp time = each.IsFromBackup() ? recorded - CmTimeSpan::FromSeconds(1) : recorded;
+        const CmTimeStamp time = each.IsFromBackup() ? place - CmTimeSpan::FromSeconds(1) : place;
         // What arrived before the clock was set back comes last.
-        return std::pair(each.FindArrivalTime().has_value(), time);
+        return std::pair(each.FindArrival().has_value(), time);
     };
     if (!successor.IsLiveTable() || !successor.GetTableBank()->IsWritable() || !table->IsLiveTable() ||
         table->HasWriteCursor() || rank(successor) <= rank(*table))
@@ -111,7 +111,7 @@ bool CmBankOperations::GiveUpName(ImStorageBank& bank, CmTable& table, const CmT
         if (!bank.IsWritable()) NM_THROW(CmError, "The bank '" + bank.GetPath() + "' is read-only.");
         const std::string camera = table.IsLiveTable() ? name : table.GetArchiveSource();
         // If the folder does not get its new name, the table names itself, which the next opening corrects.
-        table.SetRecordingTime(table.GetRecordingTime());
+        table.StoreRecordingPlace();
         table.SetArchiveSource(camera);
         bank.DetachTableBank(name);
         const std::string archive =

@@ -127,8 +127,8 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
     }
 
     const std::shared_ptr<CmTableBank> tableBank = table->GetTableBank();
-    // A power cut can bring back the age of the table before this one. In another bank, that age tells its copy.
-    table->SetRecordingTime(FindFreeAge(table->GetRecordingTime(), mContext.GetAgesOfArchives(camera, &bank)));
+    // A power cut can bring back the place of the table before this one. In another bank, that place tells its copy.
+    table->SetRecordingPlace(FindFreePlace(table->GetRecordingPlace(), mContext.GetPlacesOfArchives(camera, &bank)));
     tableBank->SetArchiveSource(camera);
     table->SetMetaDataValue(ReopenedKey, "true");
     table->SaveStatus();

@@ -46,7 +46,7 @@ SmTableBankCacheInformation DescribeArchive(const CmTable& live, const std::stri
     SmTableBankCacheInformation archive = live.GetTableBank()->GetCacheInformation();
     archive.name = name;
     archive.configuration.archiveSource = live.GetName();
-    archive.configuration.metaData[RecordingTimeKey] = ToText(live.GetRecordingTime());
+    archive.configuration.metaData[RecordingPlaceKey] = ToText(live.GetRecordingPlace());
     std::erase_if(archive.columns, [&](const SmColumnInformation& column) {
         const bool isEmpty = std::count(emptyColumns.begin(), emptyColumns.end(), column.name) != 0;
         if (isEmpty) archive.size -= column.size;
@@ -59,14 +59,14 @@ SmTableBankCacheInformation DescribeArchive(const CmTable& live, const std::stri
 SmTableConfiguration GetFollowingSettings(const CmTable& live, CmTimeStamp highestPlace) {
     SmTableConfiguration settings = live.GetConfiguration();
     settings.metaData.erase(ReopenedKey);
-    CmTimeStamp place = live.GetRecordingTime() + CmTimeSpan::FromMilliseconds(1);
+    CmTimeStamp place = live.GetRecordingPlace() + CmTimeSpan::FromMilliseconds(1);
     if (live.HasWriteCursor()) {
         const CmTimeStamp now(SmStampKind::Now);
-        place = std::max(place, CmTable::GetPlaceAfter(highestPlace));
-        settings.metaData.erase(ArrivalTimeKey);
-        if (now < place) settings.metaData[ArrivalTimeKey] = ToText(now);
+        place = std::max(place, GetPlaceAfter(highestPlace));
+        settings.metaData.erase(ArrivalKey);
+        if (now < place) settings.metaData[ArrivalKey] = ToText(now);
     }
-    settings.metaData[RecordingTimeKey] = ToText(place);
+    settings.metaData[RecordingPlaceKey] = ToText(place);
     return settings;
 }
 
@@ -196,12 +196,12 @@ void CmTableSplitter::HandOverRecords(CmTable& live, const CmTablePtr& archive, 
                                       SmContinuity continuity) {
     // Buffered records can still be committed in the archive.
     Attempt([&] { mContext.archiveMap.NoteArrival(live); });
-    // Some earlier versions leave the live table its age when they split it.
+    // Some earlier versions leave the live table its place when they split it.
     const std::optional<CmTimeStamp> before =
-        mContext.archiveMap.GetAgeBefore(live.GetName(), live.GetStoredTimeSlice().GetBegin());
-    if (before > live.GetRecordingTime()) {
-        live.SetRecordingTime(*before + CmTimeSpan::FromMilliseconds(1));
-        live.SetMetaDataValue(ArrivalTimeKey, {});
+        mContext.archiveMap.GetPlaceBefore(live.GetName(), live.GetStoredTimeSlice().GetBegin());
+    if (before > live.GetRecordingPlace()) {
+        live.SetRecordingPlace(*before + CmTimeSpan::FromMilliseconds(1));
+        live.SetMetaDataValue(ArrivalKey, {});
     }
     const CmScopedTableOpen open(*archive);
     std::optional<CmTableSplit> split(std::in_place, live, *archive);
@@ -283,7 +283,7 @@ std::vector<std::string> CmTableSplitter::GetNewestHour(const std::string& name)
     const CmTablePtr table = mContext.tables.FindTable(name);
     SmLivePart live;
     if (table && table->GetStoredTimeSlice().IsValid()) {
-        const CmTimeStamp arrival = table->FindArrivalTime().value_or(CmTimeStamp(SmStampKind::Now));
+        const CmTimeStamp arrival = table->FindArrival().value_or(CmTimeStamp(SmStampKind::Now));
         live = {table->GetStoredTimeSlice(), {arrival, arrival + table->GetDuration()}, table->GetSizeUnlocked()};
     }
     return mContext.archiveMap.GetNewestHour(name, live, GetLongestSpan(), table ? GetLargestSize(*table) : 0);
@@ -291,7 +291,7 @@ std::vector<std::string> CmTableSplitter::GetNewestHour(const std::string& name)
 
 bool CmTableSplitter::IsSplitDue(CmTable& table, std::uint64_t maximumSize, CmTimeSpan maximumSpan) {
     if (!table.HasData()) return false;
-    const CmTimeStamp begun = table.GetNotedArrivalTime(), now(SmStampKind::Now);
+    const CmTimeStamp begun = table.GetNotedArrival(), now(SmStampKind::Now);
     return (maximumSize != 0 && table.GetSize() >= maximumSize &&
             table.GetSize() - table.GetUnusedSize() >= maximumSize) ||
            table.GetDuration() >= maximumSpan || (begun < now && now - begun >= maximumSpan);

@@ -750,8 +750,8 @@ TEST_P(RealWorkers, AndADiskThatDoesNotAnswerHoldsUpNoOther) {
             db->Public_CreateSticker("Door", {std::to_string(round), TimeOfRecord(50), TimeOfRecord(51)});
             db.Record("Door", "alive", round, round + 1);
             const CmTablePtr door = db->Public_OpenTable("Door");
-            const std::int64_t recorded = GetTimeAgo(CmTimeSpan::FromMinutes(90)).GetAsMilliseconds();
-            db->Public_SetMetaDataOfTable(*door, RecordingTimeKey, std::to_string(recorded));
+            const std::int64_t recorded = GoBack(CmTimeSpan::FromMinutes(90)).GetAsMilliseconds();
+            db->Public_SetMetaDataOfTable(*door, RecordingPlaceKey, std::to_string(recorded));
             db->Public_CloseTable(door);
             EXPECT_TRUE(Eventually([&] { return db.Read("Door").empty(); }));
         }

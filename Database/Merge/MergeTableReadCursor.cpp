@@ -168,7 +168,7 @@ CmTimeStamp CmMergeTableReadCursor::GetCurrentTimeStamp() const {
 NmInterface::SmCursorPlace CmMergeTableReadCursor::GetPlace() const {
     const CmScopedCriticalSectionLock lock(mLock);
     if (!mPosition.table) return mStart.value_or(NmInterface::SmCursorPlace());
-    return {GetCurrentTimeStamp(), mCursors[*mPosition.table]->GetPlace().age, {}, *mPosition.table};
+    return {GetCurrentTimeStamp(), mCursors[*mPosition.table]->GetPlace().recordingPlace, {}, *mPosition.table};
 }
 
 CmTimeSlice CmMergeTableReadCursor::FindTimeSlice(SmMergedColumn column) {

@@ -336,44 +336,44 @@ TEST(MergedRuns, WhatWasRecordedBeforeAClockWasSetBackStaysTogether) {
     }
 }
 
-// Without the live table, these are in the order of their ages.
-struct SmAgedTable {
-    std::int64_t age, time;  // It holds a single picture.
+// Without the live table, these are in the order of recording.
+struct SmOrderedTable {
+    std::int64_t recordingPlace, time;  // It holds a single picture.
 };
-using CmAgedTables = std::vector<SmAgedTable>;
+using CmOrderedTables = std::vector<SmOrderedTable>;
 
-class CmAgedCursor final : public CmMemoryCursor {
+class CmOrderedCursor final : public CmMemoryCursor {
 public:
-    CmAgedCursor(const CmAgedTables& tables, const SmRecordedSpan& span)
+    CmOrderedCursor(const CmOrderedTables& tables, const SmRecordedSpan& span)
         : CmMemoryCursor(MakeTimeLine(tables, span)), mTables(tables) {}
 
     NmInterface::SmCursorPlace GetPlace() const override {
         const CmTimeStamp time = GetCurrentTimeStamp();
-        for (const SmAgedTable& table : mTables)
-            if (time == CmTimeStamp(table.time)) return {time, CmTimeStamp(table.age), {}};
+        for (const SmOrderedTable& table : mTables)
+            if (time == CmTimeStamp(table.time)) return {time, CmTimeStamp(table.recordingPlace), {}};
         return {time, {}, {}};
     }
 
 private:
-    static CmTimeLine MakeTimeLine(const CmAgedTables& tables, const SmRecordedSpan& span) {
+    static CmTimeLine MakeTimeLine(const CmOrderedTables& tables, const SmRecordedSpan& span) {
         CmTimeLine timeLine;
-        for (const SmAgedTable& table : tables)
-            if (span.Contains(CmTimeStamp(table.age))) timeLine.push_back({{table.time}});
+        for (const SmOrderedTable& table : tables)
+            if (span.Contains(CmTimeStamp(table.recordingPlace))) timeLine.push_back({{table.time}});
         std::ranges::sort(timeLine);
         return timeLine;
     }
 
-    const CmAgedTables& mTables;
+    const CmOrderedTables& mTables;
 };
 
-// While a disk is away, another one can get tables of the same ages, or a live table that is older than its archives.
-TEST(MergedRuns, PlayEveryTableOnceWhateverItsAge) {
+// While a disk is away, another one can get tables of the same places, or a live table that is older than its archives.
+TEST(MergedRuns, PlayEveryTableOnceWhateverItsPlace) {
     const struct {
         const char* name;
-        CmAgedTables tables;
+        CmOrderedTables tables;
         const char* played;
     } cases[] = {
-        {"ArchivesOfOneAge",
+        {"ArchivesOfOnePlace",
          {{1, 1000}, {2, 2000}, {2, 6000}, {3, 1010}, {3, 7000}, {4, 8000}},
          "1000-1000 2000-2000 4000-4000 6000-6000 1010-1010 7000-7000 8000-8000"},
         {"LiveTableAsOldAsAnArchive",
@@ -384,20 +384,20 @@ TEST(MergedRuns, PlayEveryTableOnceWhateverItsAge) {
          "1000-1000 2000-2000 1010-1010 4000-4000 8000-8000"},
     };
     struct SmRun {
-        CmAgedCursor first, second;
+        CmOrderedCursor first, second;
         CmMergeTableReadCursor merged{{&first, &second}};
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        const auto describe = [](const CmAgedTables& tables) {
+        const auto describe = [](const CmOrderedTables& tables) {
             std::vector<SmRecordedTable> recorded;
-            for (const SmAgedTable& table : tables) {
+            for (const SmOrderedTable& table : tables) {
                 const CmTimeStamp time(table.time);
-                recorded.push_back({CmTimeStamp(table.age), {time, time}, time});
+                recorded.push_back({CmTimeStamp(table.recordingPlace), {time, time}, time});
             }
             return recorded;
         };
-        const CmAgedTables other = {{1, 4000}};
+        const CmOrderedTables other = {{1, 4000}};
         CmMergedRunsReadCursor cursor(
             [&](CmTimeStamp) {
                 return CmMergedRunsReadCursor::CmTables{describe(c.tables), describe(other)};

@@ -21,22 +21,22 @@ struct SmPart {
     SmRecordedTable table;
 };
 
-// Adds the tables of one live table in the order in which it is played alone. Those of the same age are one part,
+// Adds the tables of one live table in the order in which it is played alone. Those of the same place are one part,
 // because a cursor cannot tell them apart. Most of them are copies.
 void AddParts(std::size_t live, const std::vector<SmRecordedTable>& tables, CmTimeStamp searchedAt,
               std::vector<SmPart>& parts) {
     if (tables.empty()) return;
-    std::map<CmTimeStamp, SmRecordedTable> byAge;
+    std::map<CmTimeStamp, SmRecordedTable> byRecordingPlace;
     for (const SmRecordedTable& table : tables) {
-        SmRecordedTable& joined = byAge.try_emplace(table.recorded, table).first->second;
+        SmRecordedTable& joined = byRecordingPlace.try_emplace(table.recordingPlace, table).first->second;
         joined.slice = joined.slice.Unite(table.slice);
         joined.lastRecord = std::max(joined.lastRecord, table.lastRecord);
     }
-    const SmRecordedTable newest = byAge.extract(tables.back().recorded).mapped();
+    const SmRecordedTable newest = byRecordingPlace.extract(tables.back().recordingPlace).mapped();
     CmPlayingOrder order;
     std::vector<std::pair<SmTablePlace, SmRecordedTable>> played;
-    for (const auto& [age, table] : byAge) played.emplace_back(order.Add(table), table);
-    order.SetLive(newest.recorded, newest.slice, searchedAt);
+    for (const auto& [recordingPlace, table] : byRecordingPlace) played.emplace_back(order.Add(table), table);
+    order.SetLive(newest.recordingPlace, newest.slice, searchedAt);
     for (auto& each : played) each.first = order.GetPlace(each.first);
     std::ranges::sort(played, {}, [](const auto& each) { return each.first.number; });
     played.emplace_back(order.GetPlaceOfLive(), newest);
@@ -45,7 +45,7 @@ void AddParts(std::size_t live, const std::vector<SmRecordedTable>& tables, CmTi
         const SmRecordedTable& table = played[i].second;
         CmTimeStamp time = table.slice.GetBegin();
         if (i != 0) time = std::max({time, parts.back().time, played[i - 1].second.slice.GetEnd()});
-        parts.push_back({live, table.recorded > searchedAt, time, table});
+        parts.push_back({live, table.recordingPlace > searchedAt, time, table});
     }
 }
 
@@ -70,9 +70,9 @@ std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecorded
             runs.push_back({std::vector<SmMergedRun::SmTables>(tables.size()), {}});
         }
         SmMergedRun& run = runs.back();
-        run.recorded[part.live].only.insert(part.table.recorded);
+        run.recorded[part.live].only.insert(part.table.recordingPlace);
         run.slice = run.slice.Unite(part.table.slice);
-        if (part.table.recorded == tables[part.live].back().recorded) run.slice.SetEnd(never);
+        if (part.table.recordingPlace == tables[part.live].back().recordingPlace) run.slice.SetEnd(never);
         last[part.live] = &part.table;
     }
     return runs;

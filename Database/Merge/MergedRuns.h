@@ -14,7 +14,7 @@
 namespace NmDatabase {
 
 struct SmMergedRun {
-    // Selects the tables of one live table, by their ages.
+    // Selects the tables of one live table, by their places.
     struct SmTables {
         bool operator==(const SmTables&) const = default;
 
@@ -30,7 +30,7 @@ inline bool CanFollow(const SmRecordedTable& last, NmTimeStamp::CmTimeStamp begi
     return last.slice.GetEnd() <= begin && last.lastRecord < begin;
 }
 // Takes the tables of each live table, in the order in which they were recorded. Returns the runs in playing order, for
-// a cursor that has searched when the newest of the first live table's tables had that age.
+// a cursor that has searched when the newest of the first live table's tables had that place.
 std::vector<SmMergedRun> FindMergedRuns(const std::vector<std::vector<SmRecordedTable>>& tables,
                                         NmTimeStamp::CmTimeStamp searchedAt);
 

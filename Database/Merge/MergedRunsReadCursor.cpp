@@ -23,11 +23,13 @@ CmTimeSpan GetDistance(const CmTimeSlice& slice, CmTimeStamp time) {
 // record of it.
 void AddIfDeleted(std::vector<SmRecordedTable>& tables, const std::vector<SmRecordedTable>& former,
                   const SmCursorPlace& place) {
-    if (std::ranges::find(tables, place.age, &SmRecordedTable::recorded) != tables.end()) return;
-    const auto next = std::ranges::find_if(tables, [&](const auto& each) { return each.recorded > place.age; });
-    const auto known = std::ranges::find(former, place.age, &SmRecordedTable::recorded);
+    if (std::ranges::find(tables, place.recordingPlace, &SmRecordedTable::recordingPlace) != tables.end()) return;
+    const auto next =
+        std::ranges::find_if(tables, [&](const auto& each) { return each.recordingPlace > place.recordingPlace; });
+    const auto known = std::ranges::find(former, place.recordingPlace, &SmRecordedTable::recordingPlace);
     const CmTimeSlice current(place.time, place.time);
-    tables.insert(next, {place.age, known != former.end() ? current.Unite(known->slice) : current, place.time});
+    tables.insert(next,
+                  {place.recordingPlace, known != former.end() ? current.Unite(known->slice) : current, place.time});
 }
 
 // Returns the span that has only the run's tables. All of them are given. The last one, which is live, can be older
@@ -35,14 +37,14 @@ void AddIfDeleted(std::vector<SmRecordedTable>& tables, const std::vector<SmReco
 SmRecordedSpan MakeSpan(const std::set<CmTimeStamp>& run, const std::vector<SmRecordedTable>& tables) {
     SmRecordedSpan span;
     if (run.empty()) span.last = span.first;  // No table is as old as this.
-    std::vector<CmTimeStamp> ages;
-    for (const SmRecordedTable& table : tables) ages.push_back(table.recorded);
-    std::ranges::sort(ages);
+    std::vector<CmTimeStamp> recordingPlaces;
+    for (const SmRecordedTable& table : tables) recordingPlaces.push_back(table.recordingPlace);
+    std::ranges::sort(recordingPlaces);
     bool continues = false;
-    for (const CmTimeStamp age : ages) {
-        const bool isWanted = run.contains(age);
-        if (isWanted && !continues) span.parts.emplace_back(age, age);
-        if (isWanted) span.parts.back().second = age;
+    for (const CmTimeStamp recordingPlace : recordingPlaces) {
+        const bool isWanted = run.contains(recordingPlace);
+        if (isWanted && !continues) span.parts.emplace_back(recordingPlace, recordingPlace);
+        if (isWanted) span.parts.back().second = recordingPlace;
         continues = isWanted;
     }
     return span;
@@ -61,7 +63,7 @@ CmMergedRunsReadCursor::CmMergedRunsReadCursor(CmFind find, CmOpen open, const S
 void CmMergedRunsReadCursor::UpdateRuns(const SmCursorPlace& place) {
     std::optional<CmTables> tables = mFind(mSearchedAt);
     if (!tables) return;
-    const bool isSomewhere = place.age != CmTimeStamp() && !tables->empty();
+    const bool isSomewhere = place.recordingPlace != CmTimeStamp() && !tables->empty();
     mTables.resize(tables->size());
     if (isSomewhere) AddIfDeleted((*tables)[place.liveTable], mTables[place.liveTable], place);
     mTables = std::move(*tables);
@@ -69,7 +71,7 @@ void CmMergedRunsReadCursor::UpdateRuns(const SmCursorPlace& place) {
     mRuns = FindMergedRuns(mTables, mSearchedAt);
     if (mRuns.empty()) mRuns.emplace_back();
     mRun = 0;
-    while (isSomewhere && !mRuns[mRun].recorded[place.liveTable].only.contains(place.age)) ++mRun;
+    while (isSomewhere && !mRuns[mRun].recorded[place.liveTable].only.contains(place.recordingPlace)) ++mRun;
     mIsOutdated |= former.recorded != mRuns[mRun].recorded;
 }
 
@@ -78,7 +80,7 @@ void CmMergedRunsReadCursor::RenewOrder(const SmCursorPlace& place) {
     UpdateRuns(place);
     CmTimeStamp newest = mSearchedAt;
     if (!mTables.empty())
-        for (const SmRecordedTable& table : mTables[0]) newest = std::max(newest, table.recorded);
+        for (const SmRecordedTable& table : mTables[0]) newest = std::max(newest, table.recordingPlace);
     if (std::exchange(mSearchedAt, newest) != newest) UpdateRuns(place);
 }
 

@@ -36,11 +36,11 @@ SmTableConfiguration ReadConfiguration(const CmDirectory& folder, ImStorageBank&
         .configuration;
 }
 
-// Creates a live table whose records are in another folder now. As after a split, its age is later than theirs.
+// Creates a live table whose records are in another folder now. As after a split, its place is later than theirs.
 void CreateSuccessor(SmTableBankCacheInformation live, const CmDirectory& bank) {
     auto& metaData = live.configuration.metaData;
-    if (const auto age = metaData.find(RecordingTimeKey); age != metaData.end())
-        age->second = std::to_string(std::strtoll(age->second.c_str(), nullptr, 10) + 1);
+    if (const auto place = metaData.find(RecordingPlaceKey); place != metaData.end())
+        place->second = std::to_string(std::strtoll(place->second.c_str(), nullptr, 10) + 1);
     CmTableBank::CreateTableFolder(live, bank);
 }
 
@@ -182,7 +182,7 @@ void TableRecoveryActionHandler::LoadRecentFolders() {
         if (live == mResult.tables.end()) return false;
         const std::uint64_t folder = each.second->GetTableBank()->GetFolderInode();
         const bool isSameFolder = folder != 0 && folder == live->second->GetTableBank()->GetFolderInode();
-        const bool isLater = each.second->GetRecordingTime() > live->second->GetRecordingTime();
+        const bool isLater = each.second->GetRecordingPlace() > live->second->GetRecordingPlace();
         // The next split may have taken the temporary name of the one that was listed.
         const bool isRecent = recent.contains(each.first) || IsSplitName(each.first, each.second->GetArchiveSource());
         if (!isSameFolder && !(isLater && isRecent)) return false;

@@ -64,17 +64,17 @@ struct CmDatabaseArchiver::SmBank {
     SmBankSettings settings;
     bool canArchive = false;  // It has a destination that can be used.
     std::wstring volume;
-    CmTimeStamp oldest;
+    CmTimeStamp earliestBegin;  // Of its archives' periods.
     std::uint64_t unusedSpace = 0;
     std::uint64_t leastArchive = 0;  // What each archive takes of the disk at least, because it has several files.
 };
 
-void CmDatabaseArchiver::AddBank(CmBanksByAge& banks, const SmBankDiskSpace& entry) const {
-    const auto ages = mServices.archives.GetAgesInBank(entry.bank);
-    if (!ages) return;
-    SmBank& bank = banks.emplace(ages->oldest, SmBank(*entry.bank))->second;
+void CmDatabaseArchiver::AddBank(CmBanksByPlace& banks, const SmBankDiskSpace& entry) const {
+    const auto earliest = mServices.archives.GetEarliestInBank(entry.bank);
+    if (!earliest) return;
+    SmBank& bank = banks.emplace(earliest->recordingPlace, SmBank(*entry.bank))->second;
     bank.volume = entry.volumeName;
-    bank.oldest = ages->period;
+    bank.earliestBegin = earliest->begin;
     bank.unusedSpace = entry.unusedSpace;
     bank.leastArchive = entry.sizeOfFile * LeastFilesInArchive;
     bank.canArchive = bank.HasDestination() && mServices.canArchiveTo(bank.settings.archiveLink.destination);
@@ -137,13 +137,13 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
             return mServices.events.GetProblems().Has(SmEventId::NothingToDelete, entry.bank->GetDirectory());
         });
         const ImStorageBank& reporter = *(reported == entries.end() ? entries.front() : *reported).bank;
-        CmBanksByAge banksByAge;
-        for (const SmBankDiskSpace& entry : entries) AddBank(banksByAge, entry);
+        CmBanksByPlace banksByPlace;
+        for (const SmBankDiskSpace& entry : entries) AddBank(banksByPlace, entry);
         const bool mustDelete = available < mLimits.forceDeleteLimit;
         const std::uint64_t wanted = mustDelete ? mLimits.forceDeleteLimit : mLimits.forceArchiveLimit;
         bool underWay = false;
         // Free space in one bank only. If that is not enough, the next call continues.
-        for (const auto& [age, bank] : banksByAge) {
+        for (const auto& [place, bank] : banksByPlace) {
             if (available >= wanted || (isInVain && !mayDelete) || IsStopRequested()) break;
             underWay = FreeSpace(bank, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, wanted - available);
             if (underWay) break;
@@ -158,7 +158,7 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
                                    "deleted!"),
                 disk + "has enough free space again, or archives that can be deleted.");
         }
-        for (const auto& [age, bank] : banksByAge) {
+        for (const auto& [place, bank] : banksByPlace) {
             if (IsStopRequested()) return true;
             CheckDestination(bank);
             EnforceBankLimits(bank);
@@ -187,12 +187,12 @@ bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std
     const auto [predicted, isInVain, mayDelete] = PredictSpace(banks);
     if (predicted >= wanted) return true;
     if (limit == 0 || (isInVain && !mayDelete)) return false;
-    CmBanksByAge banksByAge;
+    CmBanksByPlace banksByPlace;
     for (const SmBankDiskSpace& each : banks)
-        if (each.bank->IsWritable()) AddBank(banksByAge, each);
+        if (each.bank->IsWritable()) AddBank(banksByPlace, each);
     std::uint64_t missing = wanted - predicted;
     std::vector<std::pair<const SmBank*, SmArchiveTableInfo>> chosen;
-    for (const auto& [age, bank] : banksByAge) {
+    for (const auto& [place, bank] : banksByPlace) {
         if (missing == 0) break;
         for (SmArchiveTableInfo& candidate : Select(bank, missing, Never, SmPurpose::MakeRoom, bank.leastArchive)) {
             missing -= std::min(missing, candidate.size);
@@ -261,7 +261,7 @@ bool CmDatabaseArchiver::FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::
 }
 
 void CmDatabaseArchiver::DeleteForSpace(const SmBank& bank, const SmArchiveTableInfo& archive, SmSpaceLimit limit) {
-    const CmTimeStamp ageLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
+    const CmTimeStamp ageLimit = GoBack(bank.settings.maxTime + mLimits.liveTableMaxDuration);
     const bool early = bank.HasMaxAge() && archive.period.GetBegin() > ageLimit;
     const SmEventId id = early ? SmEventId::DeletingForDiskSpaceBeforeTimeLimit : SmEventId::DeletingForDiskSpace;
     if (limit == SmSpaceLimit::Delete)
@@ -275,11 +275,11 @@ void CmDatabaseArchiver::DeleteForSpace(const SmBank& bank, const SmArchiveTable
 void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
     const std::uint64_t maxSize = bank.settings.maxSize, allocated = bank.storage->GetUsedSpace();
     const std::uint64_t used = allocated - std::min(allocated, bank.unusedSpace + CountQueuedDeletions(bank));
-    const CmTimeStamp beginLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
-    const CmTimeStamp endLimit = GetTimeAgo(bank.settings.maxTime);
+    const CmTimeStamp beginLimit = GoBack(bank.settings.maxTime + mLimits.liveTableMaxDuration);
+    const CmTimeStamp endLimit = GoBack(bank.settings.maxTime);
     const bool isClockTrusted = IsClockTrusted();  // Ask this after the limits were taken from the clock.
     const bool tooLarge = maxSize != 0 && used > maxSize;
-    const bool tooOld = bank.HasMaxAge() && bank.oldest < beginLimit && isClockTrusted;
+    const bool tooOld = bank.HasMaxAge() && bank.earliestBegin < beginLimit && isClockTrusted;
     if (!tooLarge && !tooOld) return;
 
     const bool archive = bank.HasDestination();

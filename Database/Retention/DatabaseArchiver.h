@@ -89,8 +89,8 @@ public:
 private:
     struct SmBank;
     struct SmReason;
-    // Those that have archives, by the oldest one.
-    using CmBanksByAge = std::multimap<NmTimeStamp::CmTimeStamp, SmBank>;
+    // Those that have archives, by the recording place of the first one.
+    using CmBanksByPlace = std::multimap<NmTimeStamp::CmTimeStamp, SmBank>;
     // How often limits have queued an archive that is still there.
     struct SmAttempts {
         unsigned count = 0;
@@ -106,7 +106,7 @@ private:
     // Locked archives can only be archived. What is being archived is not deleted to make room for others.
     enum class SmPurpose { Archive, Delete, MakeRoom };
 
-    void AddBank(CmBanksByAge& banks, const SmBankDiskSpace& entry) const;
+    void AddBank(CmBanksByPlace& banks, const SmBankDiskSpace& entry) const;
     struct SmPrediction {
         std::uint64_t available;
         bool isInVain, mayDelete;  // See CmFreedSpace.

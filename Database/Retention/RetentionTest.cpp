@@ -33,14 +33,14 @@ public:
         table.archiveSource = archive.name[0] == 'o' ? "missing" : "live";
         table.bank = &bank;
         table.locked = archive.name[0] == 'l';
-        table.slice = {GetTimeAgo(CmTimeSpan::FromMinutes(archive.beginMinutesAgo)),
-                       GetTimeAgo(CmTimeSpan::FromMinutes(archive.endMinutesAgo))};
+        table.slice = {GoBack(CmTimeSpan::FromMinutes(archive.beginMinutesAgo)),
+                       GoBack(CmTimeSpan::FromMinutes(archive.endMinutesAgo))};
     }
-    std::optional<SmAges> GetAgesInBank(const ImStorageBank* bank) const override {
+    std::optional<SmEarliest> GetEarliestInBank(const ImStorageBank* bank) const override {
         const auto oldest = GetArchivesToFreeSpace(bank, 1, CmTimeStamp(), nullptr);
         if (oldest.empty()) return std::nullopt;
         const CmTimeStamp begin = oldest.front().period.GetBegin();
-        return SmAges{begin, begin};
+        return SmEarliest{begin, begin};
     }
     std::optional<CmTimeStamp> GetNewestArrival(CmTimeStamp before) const override {
         const CmTimeStamp time = newest.value_or(CmTimeStamp(NmTimeStamp::SmStampKind::Now));
@@ -60,7 +60,7 @@ public:
         return found;
     }
     std::list<SmArchiveTableInfo> GetArchivesOlderThan(const ImStorageBank* bank, CmTimeSpan age) const override {
-        return GetArchivesToFreeSpace(bank, 0, GetTimeAgo(age), nullptr);
+        return GetArchivesToFreeSpace(bank, 0, GoBack(age), nullptr);
     }
 
     bool AddTableMoveTask(SmArchiveRequest request) override { return Note(request); }
@@ -208,7 +208,7 @@ TEST_F(CmRetention, LeavesTimeToCorrectAClockThatIsAhead) {
     const CmTimeSpan year = CmTimeSpan::FromDays(365), minute = CmTimeSpan::FromMinutes(1);
     Configure(60, 0, "");
     Add({{"a", 30, 20}});
-    mFakes.newest = GetTimeAgo(minute);
+    mFakes.newest = GoBack(minute);
     for (const char* const jump : {"before the start", "later"}) {
         SCOPED_TRACE(jump);
         const CmTimeStamp right(NmTimeStamp::SmStampKind::Now);

@@ -39,14 +39,15 @@ struct SmRecordRequest {
 
 namespace NmInterface {
 
-// Where a cursor is, for another one that replaces it. Ages (CmTable::GetRecordingTime) that it doesn't know are 1970.
+// Where a cursor is, for another one that replaces it. Unknown places in the order of recording (RecordingOrder.h) are
+// 1970.
 struct SmCursorPlace {
     bool operator==(const SmCursorPlace&) const = default;
 
     NmTimeStamp::CmTimeStamp time;
-    NmTimeStamp::CmTimeStamp age;         // The age of the current table.
-    NmTimeStamp::CmTimeStamp searchedAt;  // That of the live table when a search last led to another table.
-    std::size_t liveTable = 0;            // The number of the current table's, if several are read as one.
+    NmTimeStamp::CmTimeStamp recordingPlace;  // That of the current table.
+    NmTimeStamp::CmTimeStamp searchedAt;      // That of the live table when a search last led to another table.
+    std::size_t liveTable = 0;                // The number of the current table's, if several are read as one.
 };
 
 class ImTableReadCursor {

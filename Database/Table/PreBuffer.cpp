@@ -1,7 +1,6 @@
 #include "Database/Table/PreBuffer.h"
 
 #include <algorithm>
-#include <cstdint>
 #include <utility>
 
 #include "Database/Table/Table.h"
@@ -10,11 +9,6 @@ using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
-
-CmTimeStamp GoBack(CmTimeStamp time, CmTimeSpan span) {
-    const bool underflows = !span.IsNegative() && static_cast<std::uint64_t>(span.GetTicks()) > time.GetTicks();
-    return underflows ? CmTimeStamp(NmTimeStamp::SmStampKind::Minimum) : time - span;
-}
 
 std::unique_ptr<CmPreBufferBase> CmPreBufferBase::Create(pre_buffer_mode_t mode, CmTable& table, CmTimeSpan keepTime) {
     if (mode == pre_buffer_mode_t::Disk) return std::make_unique<CmDiskPrebuffer>(table, keepTime);
@@ -62,7 +56,7 @@ void CmDiskPrebuffer::AddRecords(CmTableWriteCursor* handle, CmColumnNames names
     // If the recorder's clock is behind this system's, its newest records must not count as outdated.
     CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
     for (const SmRecordToWrite& each : records) now = std::min(now, each.record->GetEndTime());
-    mTable.RemoveOutdatedBufferedRecordsTS(GoBack(now, GetPreBufferTime()));
+    mTable.RemoveOutdatedBufferedRecordsTS(GoBack(GetPreBufferTime(), now));
 }
 
 void CmDiskPrebuffer::ClearBuffer(SmClearBuffer clear) { mTable.ClearBuffer(clear); }
@@ -98,7 +92,7 @@ void CmMemoryPrebuffer::AddRecords(CmTableWriteCursor* handle, CmColumnNames nam
         batch.records.push_back({&batch.copies.emplace_back(*each.record, CmRecord::SmCopy::Deep), each.state});
     }
     DropBatchesOfLaterClock(batch);
-    DropBatchesEndingBefore(GoBack(batch.slice.GetEnd(), GetPreBufferTime()));
+    DropBatchesEndingBefore(GoBack(GetPreBufferTime(), batch.slice.GetEnd()));
     mBatches.push_back(std::move(batch));
 }
 
@@ -142,7 +136,7 @@ CmTimeStamp CmMemoryPrebuffer::WriteBatches() {
 
 void CmMemoryPrebuffer::SetPreBufferTime(CmTimeSpan keepTime) {
     if (keepTime < GetPreBufferTime() && !mBatches.empty())
-        DropBatchesEndingBefore(GoBack(mBatches.back().slice.GetEnd(), keepTime));
+        DropBatchesEndingBefore(GoBack(keepTime, mBatches.back().slice.GetEnd()));
     CmPreBufferBase::SetPreBufferTime(keepTime);
 }
 

@@ -20,9 +20,6 @@ namespace NmDatabase {
 class CmTable;
 class CmTableWriteCursor;
 
-// Returns time - span, but not less than the minimum time stamp. A configured span can reach back that far.
-NmTimeStamp::CmTimeStamp GoBack(NmTimeStamp::CmTimeStamp time, NmTimeStamp::CmTimeSpan span);
-
 class CmPreBufferBase {
 public:
     using CmTimeSpan = NmTimeStamp::CmTimeSpan;

@@ -16,12 +16,12 @@ using NmThread::CmScopedCriticalSectionLock;
 namespace NmDatabase {
 namespace {
 
-// Another process may have stored the first record, and the table's age with it, since the settings were read.
-void ReadAgeAgain(CmTableBank& bank) {
+// Another process may have stored the first record, and the table's place with it, since the settings were read.
+void ReadPlaceAgain(CmTableBank& bank) {
     const NmFile::CmFile file = BankConfigurationHelper::FindConfigFile(bank.GetOpenDirectory());
     const auto metaData = ConfigurationSerializer::ReadTableConfigFile(file, nullptr).configuration.metaData;
-    if (const auto age = metaData.find(RecordingTimeKey); age != metaData.end())
-        bank.SetMetaDataValue(RecordingTimeKey, age->second);
+    if (const auto place = metaData.find(RecordingPlaceKey); place != metaData.end())
+        bank.SetMetaDataValue(RecordingPlaceKey, place->second);
 }
 
 }  // namespace
@@ -71,7 +71,7 @@ void CmTable::BuildColumns(SmRepairInfo& repairInfo) {
     try {
         mBank->HoldFolder();
         for (CmColumnBank* const bank : mBank->GetColumnBanks()) OpenIfSpecial(AddColumnObject(*bank), repairInfo);
-        if (!mBank->IsWritable() && IsLiveTable()) NmError::Attempt([this] { ReadAgeAgain(*mBank); });
+        if (!mBank->IsWritable() && IsLiveTable()) NmError::Attempt([this] { ReadPlaceAgain(*mBank); });
         mBuffering = false;
         CheckCommitSequence();
         if (mSpecial.master != nullptr) mSpecial.master->SetSignatureHash(std::exchange(mInheritedChainLink, {}));

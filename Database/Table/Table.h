@@ -28,6 +28,7 @@
 #include "Database/Storage/DatabaseStorage.h"
 #include "Database/Table/NameOrder.h"
 #include "Database/Table/RecordBatch.h"
+#include "Database/Table/RecordingOrder.h"
 #include "Database/Table/TableDump.h"
 #include "Database/Table/TableReadCursor.h"
 #include "Database/Table/TableWriteCursor.h"
@@ -39,9 +40,6 @@ namespace NmDatabase {
 
 class CmPreBufferBase;
 class CmTable;
-
-// When the first record arrived, if the clock was set back before that, so that the table's age runs ahead of it.
-inline constexpr char ArrivalTimeKey[] = "table:arrived";  // Milliseconds since 1970.
 
 enum class SmArchivingState : std::uint32_t { None = 0, Source = 1, Target = 2 };
 enum class SmDumpOutcome { Discard, Finish };
@@ -368,31 +366,27 @@ public:
     CmTimeStamp GetLastTimeStamp() const { return mBank->GetEndTime(); }
     CmTimeSpan GetDuration() const { return mBank->GetDataDuration(); }
 
-    // --- The table's age: when its first record arrived, by this server's clock ---
-    // The records' own times follow the camera's clock, which can be wrong. An empty live table is a little younger
-    // than the archive that was split from it: the tables of a camera are ordered by their ages.
+    // --- When the table was recorded; see RecordingOrder.h ---
 
-    // Returns the place of a table whose first record arrives now: the clock's time, or just after the highest place so
-    // far if that is later. If the clock is behind by minutes, it is the clock's time plus whole minutes. So if two
-    // disks are never there together, their tables still get different places.
-    static CmTimeStamp GetPlaceAfter(CmTimeStamp highest);
     // Call this before records are written or committed. If the table is empty, or has only buffered records, it gets a
-    // new place, which is saved.
+    // new place after the highest one so far, which is saved.
     void NoteArrival(CmTimeStamp highestPlace = {});
-    // Without a note, as in archives of earlier versions, this is the end of the data.
-    CmTimeStamp GetRecordingTime() const;
-    // After the server's clock was set back, the ages run ahead of it. So ask this, and not the age, for a comparison
-    // with the clock or with another camera. Returns nothing if the first record arrived before the clock was set back:
-    // that is earlier than every known time, as it is for std::optional.
-    std::optional<CmTimeStamp> FindArrivalTime() const;
-    // The same, whatever the clock says now.
-    CmTimeStamp GetNotedArrivalTime() const;
+    // An empty live table has a place just after that of the archive that was split from it. Without a stored place, as
+    // in archives of earlier versions, this is the end of the data.
+    CmTimeStamp GetRecordingPlace() const;
+    // This does not save the configuration.
+    void SetRecordingPlace(CmTimeStamp place);
+    // Stores what GetRecordingPlace returns, also for a table that had no stored place, and the bank that it is in.
+    void StoreRecordingPlace() { SetRecordingPlace(GetRecordingPlace()); }
+    // Returns true if the place was stored in another bank, of which this one is a copy.
+    bool IsFromBackup() const;
+    // Returns what the clock said when the first record arrived.
+    CmTimeStamp GetNotedArrival() const;
+    // The same, for a comparison with the clock. Returns nothing if the first record arrived before the clock was set
+    // back: that is earlier than every known time, as it is for std::optional.
+    std::optional<CmTimeStamp> FindArrival() const;
     // Returns true if the first record arrived longer ago than that.
     bool IsOlderThan(CmTimeSpan age) const;
-    // This does not save the configuration.
-    void SetRecordingTime(CmTimeStamp time);
-    // Returns true if the age was noted in another bank, of which this one is a copy.
-    bool IsFromBackup() const;
 
     // SaveStatus also stores the columns' sizes and times, so it is for finished archives only.
     void SaveConfiguration() { mBank->SaveConfiguration(); }

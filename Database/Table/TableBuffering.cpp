@@ -98,12 +98,11 @@ bool CmTable::HasBufferedRecords() const {
 
 CmTimeStamp CmTable::LimitToKeepTime(CmTimeStamp from) const {
     const CmTimeSpan keepTime = GetBufferKeepTime();
-    if (mSpecial.master == nullptr)
-        return keepTime == CmTimeSpan() ? from : std::max(from, GoBack(CmTimeStamp(SmStampKind::Now), keepTime));
+    if (mSpecial.master == nullptr) return keepTime == CmTimeSpan() ? from : std::max(from, GoBack(keepTime));
     // A buffered run is committed as a whole, so the other columns have to start where it does.
     if (const CmTimeSlice run = mSpecial.master->GetBufferedTimeSliceAt(from); run.IsValid()) from = run.GetBegin();
     const CmTimeSlice latest = mSpecial.master->GetLatestRawTimeSlice();
-    return latest.IsValid() ? std::max(from, GoBack(latest.GetEnd(), keepTime)) : from;
+    return latest.IsValid() ? std::max(from, GoBack(keepTime, latest.GetEnd())) : from;
 }
 
 bool CmTable::CommitRecords(CmTimeStamp from, SmCommitKind kind) {
@@ -176,7 +175,7 @@ void CmTable::RemoveOutdatedBufferedRecords() {
     const CmScopedCriticalSectionLock lock(mLock);
     ThrowIfNotActive();
     const CmTimeSpan keepTime = GetBufferKeepTime();
-    if (keepTime != CmTimeSpan()) RemoveOutdatedBufferedRecordsTS(GoBack(CmTimeStamp(SmStampKind::Now), keepTime));
+    if (keepTime != CmTimeSpan()) RemoveOutdatedBufferedRecordsTS(GoBack(keepTime));
 }
 
 void CmTable::RemoveOutdatedBufferedRecordsTS(CmTimeStamp cutoff) {

@@ -171,48 +171,39 @@ std::uint64_t CmTable::GetUnusedSize() const {
     return std::min(size, GetSizeUnlocked());
 }
 
-CmTimeStamp CmTable::GetPlaceAfter(CmTimeStamp highest) {
-    constexpr std::int64_t minute = 60'000;
-    const std::int64_t before = highest.GetAsMilliseconds(), now = CmTimeStamp(SmStampKind::Now).GetAsMilliseconds();
-    return CmTimeStamp(before < now + minute ? std::max(now, before + 1)
-                                             : now + ((before - now) / minute + 1) * minute);
-}
-
 void CmTable::NoteArrival(CmTimeStamp highestPlace) {
     const CmScopedCriticalSectionLock lock(mLock);
     const bool isWaiting = mBuffering && !HasData();
     if (!IsLiveTable() || (!IsEmpty() && !isWaiting)) return;
-    // A power cut can bring back an earlier age, so that retention would delete the new records too soon.
+    // A power cut can bring back an earlier arrival, so that retention would delete the new records too soon.
     constexpr CmTimeSpan harmless = CmTimeSpan::FromMinutes(60);
     const SmReplacement replacement = IsOlderThan(harmless) ? SmReplacement::Durable : SmReplacement::Eventual;
     const CmTimeStamp now(SmStampKind::Now);
-    const CmTimeStamp age = std::max(GetRecordingTime(), GetPlaceAfter(highestPlace));
-    SetRecordingTime(age);
-    SetMetaDataValue(ArrivalTimeKey, now < age ? std::to_string(now.GetAsMilliseconds()) : "");
+    const CmTimeStamp place = std::max(GetRecordingPlace(), GetPlaceAfter(highestPlace));
+    SetRecordingPlace(place);
+    SetMetaDataValue(ArrivalKey, now < place ? std::to_string(now.GetAsMilliseconds()) : "");
     mBank->SaveConfiguration(replacement);
 }
 
-CmTimeStamp CmTable::GetRecordingTime() const {
-    const std::string stored = GetMetaDataValue(RecordingTimeKey);
+CmTimeStamp CmTable::GetRecordingPlace() const {
+    const std::string stored = GetMetaDataValue(RecordingPlaceKey);
     return stored.empty() ? GetLastTimeStamp() : ParseMilliseconds(stored);
 }
 
-CmTimeStamp CmTable::GetNotedArrivalTime() const {
-    const std::string noted = GetMetaDataValue(ArrivalTimeKey);
-    return noted.empty() ? GetRecordingTime() : std::min(GetRecordingTime(), ParseMilliseconds(noted));
+CmTimeStamp CmTable::GetNotedArrival() const {
+    const std::string noted = GetMetaDataValue(ArrivalKey);
+    return noted.empty() ? GetRecordingPlace() : std::min(GetRecordingPlace(), ParseMilliseconds(noted));
 }
 
-std::optional<CmTimeStamp> CmTable::FindArrivalTime() const {
-    const CmTimeStamp time = GetNotedArrivalTime();
+std::optional<CmTimeStamp> CmTable::FindArrival() const {
+    const CmTimeStamp time = GetNotedArrival();
     return time <= CmTimeStamp(SmStampKind::Now) ? std::optional(time) : std::nullopt;
 }
 
-bool CmTable::IsOlderThan(CmTimeSpan age) const {
-    return FindArrivalTime() < GoBack(CmTimeStamp(SmStampKind::Now), age);
-}
+bool CmTable::IsOlderThan(CmTimeSpan age) const { return FindArrival() < GoBack(age); }
 
-void CmTable::SetRecordingTime(CmTimeStamp time) {
-    SetMetaDataValue(RecordingTimeKey, std::to_string(time.GetAsMilliseconds()));
+void CmTable::SetRecordingPlace(CmTimeStamp place) {
+    SetMetaDataValue(RecordingPlaceKey, std::to_string(place.GetAsMilliseconds()));
     if (IsLiveTable()) SetMetaDataValue(BankFolderKey, mBank->GetBankFolderId());
 }
 

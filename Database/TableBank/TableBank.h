@@ -37,10 +37,9 @@ namespace NmDatabase {
 // Keys of the meta data under which a table keeps settings of its own. So they are stored, copied and cached with the
 // table, and older versions can read its files. A client that erases all meta data does not reach them.
 inline constexpr std::string_view OwnKeyPrefix = "table:";
-inline constexpr char RecordingTimeKey[] = "table:recorded";  // Milliseconds since 1970.
-inline constexpr char BankFolderKey[] = "table:bank";         // For a live table: the inode of its bank's folder.
-inline constexpr char PruneKey[] = "table:prune";             // "false", or missing.
-inline constexpr char MonitorKey[] = "table:monitor";         // "true", or missing.
+inline constexpr char BankFolderKey[] = "table:bank";  // For a live table: the inode of its bank's folder.
+inline constexpr char PruneKey[] = "table:prune";      // "false", or missing.
+inline constexpr char MonitorKey[] = "table:monitor";  // "true", or missing.
 
 class CmTableBank final : public ImColumnBankParent, private IFileSpace {
 public:

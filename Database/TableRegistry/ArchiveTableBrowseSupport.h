@@ -27,19 +27,21 @@ enum class SmPlayDirection { Backward, Forward };
 // Covering stands for the current recording, if that covers the time.
 enum class SmRecordings { All, Current, Covering };
 
-// Only the tables are played whose age lies between the two. Exports go through a time line in such parts.
+// Only the tables are played whose place lies between the two. Exports go through a time line in such parts.
 struct SmRecordedSpan {
     using CmTimeStamp = NmTimeStamp::CmTimeStamp;
-    using CmAges = std::pair<CmTimeStamp, CmTimeStamp>;
+    using CmPlaces = std::pair<CmTimeStamp, CmTimeStamp>;
 
     bool operator==(const SmRecordedSpan&) const = default;
-    bool Contains(CmTimeStamp age) const {
-        const auto contains = [age](const CmAges& ages) { return ages.first <= age && age <= ages.second; };
+    bool Contains(CmTimeStamp recordingPlace) const {
+        const auto contains = [recordingPlace](const CmPlaces& recordingPlaces) {
+            return recordingPlaces.first <= recordingPlace && recordingPlace <= recordingPlaces.second;
+        };
         return contains({first, last}) && (parts.empty() || std::ranges::any_of(parts, contains));
     }
 
     CmTimeStamp first{NmTimeStamp::SmStampKind::Minimum}, last{NmTimeStamp::SmStampKind::Maximum};
-    std::vector<CmAges> parts = {};  // If there are any, only tables whose age lies in one of them.
+    std::vector<CmPlaces> parts = {};  // If there are any, only tables whose place lies in one of them.
     // For a cursor that replaces another one, because tables were split, moved or deleted. It starts where that one
     // was.
     std::optional<NmInterface::SmCursorPlace> start = {};
@@ -63,7 +65,7 @@ struct SmBrowsedColumn {
     SmRecordedSpan recorded;
     NmTimeStamp::CmTimeStamp searchedAt{NmTimeStamp::SmStampKind::Maximum};  // See SmCursorPlace.
     std::string liveTable;
-    NmTimeStamp::CmTimeStamp liveAge;
+    NmTimeStamp::CmTimeStamp liveRecordingPlace;
     NmTimeStamp::CmTimeSlice liveSlice;  // The media's, or the whole table's if it has none.
     SmArchiveColumnRange live;           // Its name is that of the column.
     // For the recorded sequences, the column whose records they hold. A split can leave one that holds none.
@@ -71,10 +73,10 @@ struct SmBrowsedColumn {
     bool liveHasMedia = true;
 };
 
-// A split or a move to another bank gives records another table, but of the same age.
+// A split or a move to another bank gives records another table, but of the same place.
 struct SmTableKey {
     std::string name;  // Empty if there is no such table.
-    NmTimeStamp::CmTimeStamp age;
+    NmTimeStamp::CmTimeStamp recordingPlace;
 };
 
 // A table that holds records of the column.

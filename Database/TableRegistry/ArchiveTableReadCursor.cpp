@@ -66,7 +66,7 @@ CmArchiveTableReadCursor::CmArchiveTableReadCursor(const CmCertificate& certific
       mRecorded(recorded),
       mCurrent(recorded.start ? recorded.start->time : GetInitialCursorTime()) {
     if (!recorded.start) return;
-    mCurrentTable = {mLiveName, recorded.start->age};
+    mCurrentTable = {mLiveName, recorded.start->recordingPlace};
     mSearchedAt = recorded.start->searchedAt;
 }
 

@@ -42,7 +42,9 @@ public:
     void Deactivate() override;
 
     CmTimeStamp GetCurrentTimeStamp() const override { return mCurrent; }
-    NmInterface::SmCursorPlace GetPlace() const override { return {mCurrent, mCurrentTable.age, mSearchedAt}; }
+    NmInterface::SmCursorPlace GetPlace() const override {
+        return {mCurrent, mCurrentTable.recordingPlace, mSearchedAt};
+    }
     CmColumnId GetColumnId(const std::string& name) const override;
     bool MoveFirst(CmColumnId column) override;
     bool MoveLast(CmColumnId column) override;

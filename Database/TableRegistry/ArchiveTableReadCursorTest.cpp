@@ -77,7 +77,7 @@ protected:
         manager.AddTable(name, Create(name, {}));
         const CmTableLease archive(manager, name);
         std::vector<std::string> emptyColumns;
-        const CmTimeStamp recordingTime = live->GetRecordingTime();
+        const CmTimeStamp recordingPlace = live->GetRecordingPlace();
         {
             CmTableSplit split(*live, *archive);
             std::filesystem::rename(live->GetPath(), bank / "Camera_TEMP");
@@ -86,8 +86,8 @@ protected:
             split.ExchangeStorage();
             archive->CopyConfigurationFrom(*live, live->GetName());
             live->SaveConfiguration();
-            archive->SetRecordingTime(recordingTime);
-            live->SetRecordingTime(recordingTime + CmTimeSpan::FromMilliseconds(1));
+            archive->SetRecordingPlace(recordingPlace);
+            live->SetRecordingPlace(recordingPlace + CmTimeSpan::FromMilliseconds(1));
             split.Resume(SmContinuity::ContinueSequences);
             archives.map.AddArchiveTableOfSource(archive.Get());
             emptyColumns = split.GetEmptyColumns();
@@ -113,7 +113,7 @@ protected:
         const std::string name = "Copy" + std::to_string(copies++);
         manager.AddTable(name, Create(name, {}))->ArchiveFrom(*archive, progress, {}, {});
         const CmTableLease copy(manager, name);
-        copy->SetRecordingTime(archive->GetRecordingTime());
+        copy->SetRecordingPlace(archive->GetRecordingPlace());
         archives.map.AddArchiveTable("Camera", copy.Get());
         Unregister(archive);
         return copy.Get();

@@ -57,7 +57,7 @@ CmColumnWalker::CmColumnWalker(const SmTimeLine& timeLine, std::string name, SmC
     mColumn.liveTable = timeLine.liveName;
     mColumn.live.name = mName;
     if (kind == SmColumnKind::CommitSequence) mColumn.media = timeLine.mediaColumn;
-    if (const auto& start = timeLine.recorded.start) mPlace = {{start->time, start->time}, start->age};
+    if (const auto& start = timeLine.recorded.start) mPlace = {{start->time, start->time}, start->recordingPlace};
 }
 
 CmColumnWalker::~CmColumnWalker() {
@@ -65,7 +65,7 @@ CmColumnWalker::~CmColumnWalker() {
 }
 
 void CmColumnWalker::SwitchTable(const SmTableKey& table) {
-    mAge = table.age;
+    mRecordingPlace = table.recordingPlace;
     // The name alone is not enough: an archive that was moved to another bank is a new table with the same name.
     if (mHandle.table && NmCommon::EqualsNoCase(table.name, mHandle.table->GetTableBank()->GetName()) &&
         mHandle.cursor->IsActive())
@@ -89,8 +89,8 @@ const SmBrowsedColumn& CmColumnWalker::Describe() {
     mColumn.live.last = records.lastRecord;
     if (!mColumn.media.empty())
         mColumn.liveHasMedia = mTimeLine.live.GetOuterRecords(mColumn.media).firstRecord.IsValid();
-    // The first record changes the age before it can be read, so the age is asked last.
-    mColumn.liveAge = mTimeLine.liveTable.GetRecordingTime();
+    // The first record changes the place before it can be read, so the place is asked last.
+    mColumn.liveRecordingPlace = mTimeLine.liveTable.GetRecordingPlace();
     return mColumn;
 }
 
@@ -104,7 +104,8 @@ bool CmColumnWalker::MoveInTable(const Move& move) {
     const bool isFound = move(cursor);
     CheckTableExists();  // A folder that is being deleted seems to hold less.
     if (!isFound) return false;
-    mPiece = {cursor.GetTimeSlice(), mAge, IsStateColumn(mKind) && (cursor.IsFirstRecord() || cursor.IsLastRecord())};
+    mPiece = {cursor.GetTimeSlice(), mRecordingPlace,
+              IsStateColumn(mKind) && (cursor.IsFirstRecord() || cursor.IsLastRecord())};
     return mPositioned = true;
 }
 
@@ -120,8 +121,9 @@ bool CmColumnWalker::IsStillAt(CmTimeStamp time) {
 // Returns true if the table where the cursor is covers the time and has a record there. This common case needs none of
 // the other tables. The records of a state column can continue in these.
 bool CmColumnWalker::SeekInCurrentTable(CmTimeStamp time, SmMoveMode mode) {
-    const bool isCurrent = mPositioned && mAge == mTimeLine.currentTable.age;
-    const bool wasSplit = mHandle.table.get() == &mTimeLine.liveTable && mTimeLine.liveTable.GetRecordingTime() != mAge;
+    const bool isCurrent = mPositioned && mRecordingPlace == mTimeLine.currentTable.recordingPlace;
+    const bool wasSplit =
+        mHandle.table.get() == &mTimeLine.liveTable && mTimeLine.liveTable.GetRecordingPlace() != mRecordingPlace;
     if (!isCurrent || wasSplit || IsStateColumn(mKind)) return false;
     const bool isFound = MoveInTable([&](CmReadCursor& cursor) {
         const CmTimeSlice covered = mHandle.column->GetColumnTimeSlice();
@@ -202,7 +204,7 @@ bool CmColumnWalker::IsBeingRecorded(CmTimeStamp time) const {
 
 void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
     // Another recording can have the same time, and the next record may begin exactly where this one ends.
-    if (!mPositioned || mAge != mTimeLine.currentTable.age || time < mPiece.slice.GetBegin() ||
+    if (!mPositioned || mRecordingPlace != mTimeLine.currentTable.recordingPlace || time < mPiece.slice.GetBegin() ||
         time >= mPiece.slice.GetEnd())
         mPositioned = false;
 }
@@ -210,19 +212,19 @@ void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
 void CmColumnWalker::KeepPlace(SmTableKey& currentTable, CmTimeStamp& searchedAt) {
     mPlace = mPiece;
     currentTable.name = mHandle.table->GetTableBank()->GetName();
-    currentTable.age = mAge;
+    currentTable.recordingPlace = mRecordingPlace;
     searchedAt = mColumn.searchedAt;
 }
 
 // Returns false if the record of the last complete move no longer exists. A split or a move to another bank gives it
-// another table of the same age.
+// another table of the same place.
 bool CmColumnWalker::ReturnToPlace() {
     if (!mPlace.slice.IsValid()) return false;
     const CmTimeStamp begin = mPlace.slice.GetBegin();
     // Another column has led to another recording of the same time.
-    if (begin == mTimeLine.currentTime && mPlace.age != mTimeLine.currentTable.age) return false;
+    if (begin == mTimeLine.currentTime && mPlace.recordingPlace != mTimeLine.currentTable.recordingPlace) return false;
     for (const SmPlayedTable& table : mTimeLine.archives.FindTablesAt(Describe(), begin, {}, SmRecordings::All)) {
-        if (table.age != mPlace.age) continue;
+        if (table.recordingPlace != mPlace.recordingPlace) continue;
         SwitchTable(table);
         if (MoveInTable([&](CmReadCursor& cursor) {
                 return cursor.MoveTo(begin, SmMoveMode::AtOrBefore) && cursor.GetTimeSlice().GetBegin() == begin;
@@ -240,14 +242,14 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveTo(CmTimeStamp time, SmMoveMode
     if (!isBefore && !isAfter && time == mPlace.slice.GetBegin() && ReturnToPlace()) return time;
     if (!Seek(time, mode)) return std::nullopt;
     GoToBegin();
-    if (mAge != mTimeLine.currentTable.age) mColumn.searchedAt = mColumn.liveAge;
+    if (mRecordingPlace != mTimeLine.currentTable.recordingPlace) mColumn.searchedAt = mColumn.liveRecordingPlace;
     return mPiece.slice.GetBegin();
 }
 
 // --- Playing ---
 
 CmColumnWalker::CmMoveResult CmColumnWalker::Start(SmPlayDirection direction) {
-    mColumn.searchedAt = Describe().liveAge;
+    mColumn.searchedAt = Describe().liveRecordingPlace;
     return Enter(mTimeLine.archives.FindNeighbour(mColumn, {}, direction), direction);
 }
 
@@ -301,7 +303,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::Enter(SmPlayedTable table, SmPlayDi
 // From any piece of a record to its first one.
 void CmColumnWalker::GoToBegin() {
     const SmPlayedTable table = FindWholeRecord().begin;
-    if (table.name.empty() || table.age == mAge) return;
+    if (table.name.empty() || table.recordingPlace == mRecordingPlace) return;
     SwitchTable(table);
     MoveInTable([](CmReadCursor& cursor) { return cursor.MoveLast(); });
 }
@@ -343,7 +345,7 @@ bool CmColumnWalker::GoToTableOf(const CmColumnWalker& other) {
         if (!table.HasTableColumns({mName})) return false;
         SwitchTable(other.GetTable());
     }
-    mAge = other.mAge;
+    mRecordingPlace = other.mRecordingPlace;
     return true;
 }
 

@@ -54,7 +54,7 @@ public:
     SmColumnKind GetKind() const { return mKind; }
     // The table where the walker currently is. All members are null at first.
     const SmOpenTableCursor& GetHandle() const { return mHandle; }
-    SmTableKey GetTable() const { return {mHandle.table->GetName(), mAge}; }
+    SmTableKey GetTable() const { return {mHandle.table->GetName(), mRecordingPlace}; }
     void SwitchTable(const SmTableKey& table);
     // Throws CmTableError::DoesNotExist if another process has moved or deleted the current table.
     void CheckTableExists() const;
@@ -88,8 +88,8 @@ private:
     // A record as one table holds it.
     struct SmPiece {
         CmTimeSlice slice;
-        CmTimeStamp age;        // The table's.
-        bool mayBeCut = false;  // It is the first or the last record of a state column.
+        CmTimeStamp recordingPlace;  // The table's.
+        bool mayBeCut = false;       // It is the first or the last record of a state column.
     };
 
     // For a question to the archive map. It is the same object each time, with what the live table holds now.
@@ -123,7 +123,7 @@ private:
     const SmColumnKind mKind;
     SmBrowsedColumn mColumn;
     SmOpenTableCursor mHandle;
-    CmTimeStamp mAge;  // The current table's.
+    CmTimeStamp mRecordingPlace;  // The current table's.
     bool mPositioned = false;
     SmPiece mPiece;  // The record that the last successful move reached.
     SmPiece mPlace;  // The record at which the last complete move ended.

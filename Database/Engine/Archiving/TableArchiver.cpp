@@ -144,7 +144,7 @@ void CmTableArchiver::DiscardBufferedRecords(const SmArchivePreparation& prepara
         if (drop == SmDropBuffered::All)
             table->DiscardBufferedRecords();
         else
-            table->RemoveOutdatedBufferedRecordsTS(GetTimeAgo(table->GetBufferKeepTime()));
+            table->RemoveOutdatedBufferedRecordsTS(GoBack(table->GetBufferKeepTime()));
     }
     const CmTableLease table = mLifeCycle.OpenTableAlreadyReserved(name);
     mContext.archiveMap.AddArchiveTable(preparation.liveTableName, table.Get());

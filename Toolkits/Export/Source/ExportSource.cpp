@@ -53,7 +53,7 @@ void CmExportSourceFactory::FindLosses(const std::vector<std::string>& sources, 
     if (left.absences != found.absences) left.runs.clear();
     for (const SmRecordingRun& run : left.runs)
         for (const auto& source : run.tables)
-            for (const SmRecordedTable& each : source.second) unfinished.erase(each.recorded);
+            for (const SmRecordedTable& each : source.second) unfinished.erase(each.recordingPlace);
     for (const auto& each : unfinished) mPassed.Add(each.second);
     found.missingBanks.merge(left.missingBanks);
 }
@@ -119,9 +119,9 @@ void CmExportSource::NoteTablesUntil(CmTimeStamp end, CmTimeStamp record) {
     const NmThread::CmScopedCriticalSectionLock lock(mFactory.mSection);
     for (auto next = mTables.begin(); next != mTables.end() && next->first <= end; next = mTables.erase(next))
         if (next->first < record)
-            mFactory.mUnfinished.emplace(next->second.recorded, next->second.slice);
+            mFactory.mUnfinished.emplace(next->second.recordingPlace, next->second.slice);
         else
-            mFactory.mUnfinished.erase(next->second.recorded);
+            mFactory.mUnfinished.erase(next->second.recordingPlace);
 }
 
 bool CmExportSource::Connect(const std::set<std::string>& requested, const std::function<bool()>& isCancelled) {

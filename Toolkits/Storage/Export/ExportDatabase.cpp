@@ -11,7 +11,7 @@
 #include "Database/Bank/BankFiles.h"
 #include "Database/Errors/DatabaseError.h"
 #include "Database/StorageBank/DefaultBankPassword.h"
-#include "Database/TableBank/TableBank.h"
+#include "Database/Table/RecordingOrder.h"
 #include "Primitives/Xerces/Xerces.h"
 
 using namespace NmDatabase;
@@ -115,22 +115,22 @@ void CmExportDatabase::BeginNextPart() {
     WriteRecordedSignature();
     if (const auto failure = mTable->CloseTableWriteCursor(mCursor))
         NM_THROW(CmError, "Error closing a part of the exported table!", *failure);
-    StoreAge();
+    StorePlace();
     mConnection->CreateLocalArchive(mSettings.tableName, {});
     mCursor = mTable->OpenTableWriteCursor(SmWriteMode::Direct);
     mColumnIds.clear();
     mColumnsWithCertificate.clear();
 }
 
-void CmExportDatabase::StoreAge() {
-    if (mRecorded == CmTimeStamp(NmTimeStamp::SmStampKind::Minimum)) return;
-    mAge = std::max(mRecorded, mAge + NmTimeStamp::CmTimeSpan::FromMilliseconds(1));
-    mTable->SetMetaData(RecordingTimeKey, std::to_string(mAge.GetAsMilliseconds()));
+void CmExportDatabase::StorePlace() {
+    if (mRecordingPlace == CmTimeStamp(NmTimeStamp::SmStampKind::Minimum)) return;
+    mPlaceOfLastPart = std::max(mRecordingPlace, mPlaceOfLastPart + NmTimeStamp::CmTimeSpan::FromMilliseconds(1));
+    mTable->SetMetaData(RecordingPlaceKey, std::to_string(mPlaceOfLastPart.GetAsMilliseconds()));
 }
 
-void CmExportDatabase::AddMediaRecord(CmRecord& record, CmTimeStamp recorded) {
+void CmExportDatabase::AddMediaRecord(CmRecord& record, CmTimeStamp recordingPlace) {
     AddRecord(MediaColumnName, {&record});
-    mRecorded = recorded;
+    mRecordingPlace = recordingPlace;
 }
 
 void CmExportDatabase::AddExportedSignature(const CmSignature& signature) {
@@ -179,7 +179,7 @@ void CmExportDatabase::WriteRecordingSequence(const CmTimeSlice& sequence) {
 void CmExportDatabase::Close(SmTableFate fate) {
     if (fate == SmTableFate::Keep) WriteRecordedSignature();
     const auto cursorFailure = mTable->CloseTableWriteCursor(mCursor);
-    if (fate == SmTableFate::Keep && !cursorFailure) StoreAge();
+    if (fate == SmTableFate::Keep && !cursorFailure) StorePlace();
     const auto tableFailure = mConnection->CloseTable(mTable);
     if (fate == SmTableFate::Delete)
         mConnection->DeleteTable(mSettings.tableName, SmSelectTables::Table | SmSelectTables::ArchivesInSameBank);

@@ -28,9 +28,9 @@ public:
 
     // What follows may be earlier than what has been added. The caller has added the signatures and markers of that.
     void BeginNextPart();
-    // The part gets the age of the recording, unless that is Minimum. By their ages, players know which sound belongs
-    // to which pictures if their times repeat.
-    void AddMediaRecord(NmDatabase::CmRecord& record, NmTimeStamp::CmTimeStamp recorded);
+    // The part gets the place of the recording, unless that is Minimum. By their places, players know which sound
+    // belongs to which pictures if their times repeat. See Database/Table/RecordingOrder.h.
+    void AddMediaRecord(NmDatabase::CmRecord& record, NmTimeStamp::CmTimeStamp recordingPlace);
     // The first signature of a column also gives that column its certificate file.
     void AddExportedSignature(const NmDatabase::CmSignature& signature);
     // Playback finds a recorded signature by the times of the records that it vouches for, so call this for each of
@@ -46,7 +46,7 @@ public:
 private:
     void CreateTable();
     void AddRecord(const std::string& column, const NmDatabase::SmRecordToWrite& record);
-    void StoreAge();
+    void StorePlace();
     void WriteRecordedSignature();
     void WritePublicKeyCertificate(const std::string& column, const NmDatabase::CmSignature& signature);
 
@@ -54,8 +54,8 @@ private:
     CmStorageConnection mConnection;
     NmDatabase::CmClientTable* mTable = nullptr;              // Owned by the connection.
     NmDatabase::CmClientTableWriteCursor* mCursor = nullptr;  // Owned by the table.
-    // The ages of the recording and of the last part.
-    NmTimeStamp::CmTimeStamp mRecorded{NmTimeStamp::SmStampKind::Minimum}, mAge{NmTimeStamp::SmStampKind::Minimum};
+    NmTimeStamp::CmTimeStamp mRecordingPlace{NmTimeStamp::SmStampKind::Minimum};
+    NmTimeStamp::CmTimeStamp mPlaceOfLastPart{NmTimeStamp::SmStampKind::Minimum};
     std::map<std::string, NmDatabase::CmColumnId> mColumnIds;
     std::set<std::string> mColumnsWithCertificate;
     std::unique_ptr<NmDatabase::CmRecord> mRecordedSignature;  // The newest one.

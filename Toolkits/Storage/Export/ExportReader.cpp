@@ -141,7 +141,7 @@ std::optional<SmExportItem> CmExportReader::Read(std::int64_t lastTime) {
         CheckOrder(item);
         const std::size_t losses = GetPassedRecords().Count();
         item.followsLoss = std::exchange(mNotedLosses, losses) != losses;
-        item.recorded = mRuns[mRun].recorded.first;
+        item.recordingPlace = mRuns[mRun].recorded.first;
         return item;
     }
     return std::nullopt;

@@ -32,9 +32,9 @@ struct SmExportItem {
     std::vector<NmDatabase::SmRecordData> parts;
     bool hasSubRecords = false;
     bool isTranscoded = false;
-    bool goesBack = false;              // It begins before the previous one has ended.
-    bool followsLoss = false;           // There may be records before it that cannot be read.
-    NmTimeStamp::CmTimeStamp recorded;  // The age of its recording, or Minimum.
+    bool goesBack = false;                    // It begins before the previous one has ended.
+    bool followsLoss = false;                 // There may be records before it that cannot be read.
+    NmTimeStamp::CmTimeStamp recordingPlace;  // That of its recording, or Minimum.
 
     // Use one record for all items. Memory for a new one costs more time than the copy.
     void CopyTo(NmDatabase::CmRecord& record) const;

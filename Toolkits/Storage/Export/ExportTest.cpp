@@ -197,11 +197,11 @@ TEST_F(StorageExport, ARecordingWhoseTimesRepeatIsExportedWhole) {
         });
         return clip;
     };
-    const auto listAges = [](const std::string& source) {
-        std::vector<CmTimeStamp> ages;
+    const auto listPlaces = [](const std::string& source) {
+        std::vector<CmTimeStamp> places;
         for (const SmRecordingRun& run : FindRecordingRuns({source}, AnyTime, [] { return false; }).runs)
-            ages.push_back(run.recorded.first);
-        return ages;
+            places.push_back(run.recorded.first);
+        return places;
     };
     const CmTestServer server;
     for (const auto& c : cases) {
@@ -219,7 +219,8 @@ TEST_F(StorageExport, ARecordingWhoseTimesRepeatIsExportedWhole) {
         const CmClip exported = CmTestPlayer(outcome.text).PlayAll();
         EXPECT_EQ(sort(exported), sort(recorded));
         EXPECT_EQ(exported, CmTestPlayer(source).PlayAll());
-        EXPECT_EQ(listAges(outcome.text), listAges(source)) << "Players find the sound of each recording by its age.";
+        EXPECT_EQ(listPlaces(outcome.text), listPlaces(source))
+            << "Players find the sound of each recording by its place.";
         EXPECT_EQ(ListPeriods(outcome.text, "Recording_Sequence"), ListPeriods(source, "Recording_Sequence"));
         EXPECT_EQ(outcome.result->GetProperty(SignaturesMissing), nullptr);
 
@@ -826,14 +827,14 @@ TEST_F(StorageExport, NobodyCanChangeAnExportWithoutTheKey) {
         {"Table added that is as old as the last one",
          [&](const auto& forged) {
              const std::string copy = forged + "/gate_copy";
-             const auto findAge = [](const std::string& table) {
+             const auto findPlace = [](const std::string& table) {
                  const std::string text = ReadText(table + "/config.xml"), mark = "table:recorded\">";
                  return text.substr(text.find(mark) + mark.size(), std::string("1700000000000").size());
              };
              fs::copy(findArchives(forged)[0], copy, fs::copy_options::recursive);
-             const std::string age = findAge(copy);
+             const std::string place = findPlace(copy);
              for (const std::string& file : {copy + "/config.xml", copy + "/config_copy.xml"})
-                 WriteText(file, ReplaceAll(ReadText(file), age, findAge(forged + "/gate")));
+                 WriteText(file, ReplaceAll(ReadText(file), place, findPlace(forged + "/gate")));
          }},
         {"Tables exchanged",
          [&](const auto& forged) {

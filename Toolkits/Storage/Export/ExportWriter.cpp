@@ -47,7 +47,7 @@ void CmExportWriter::Write(const SmExportItem& item) {
     mHasRecords = true;
     item.CopyTo(mRecord);
     mRecord.SetFlags(mRecordFlags);
-    mDatabase.AddMediaRecord(mRecord, item.recorded);
+    mDatabase.AddMediaRecord(mRecord, item.recordingPlace);
     mSequences.Track(*item.data);
     VerifyAndSign(item);
 }

@@ -86,15 +86,15 @@ std::unique_ptr<ImData> SmFoundRuns::MakeExportResult(const std::string& missing
 SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmTimeSlice& span,
                               const std::function<bool()>& isCancelled) {
     using CmKey = SmRecordingRun::CmKey;
-    std::multimap<CmTimeStamp, std::pair<CmKey, SmRecordedTable>> tables;  // By their age.
+    std::multimap<CmTimeStamp, std::pair<CmKey, SmRecordedTable>> tables;  // By their places.
     std::map<CmKey, std::set<CmTimeStamp>> begins;
-    std::map<CmKey, CmTimeStamp> liveAges;  // A live table is played last, even if an archive is newer.
+    std::map<CmKey, CmTimeStamp> livePlaces;  // A live table is played last, even if an archive is newer.
     SmFoundRuns found;
     for (std::size_t source = 0; source < sources.size(); ++source)
         for (const SmNamedTable& each : FindTables(sources[source], isCancelled, found)) {
-            tables.insert({each.table.recorded, {{source, each.name}, each.table}});
+            tables.insert({each.table.recordingPlace, {{source, each.name}, each.table}});
             begins[{source, each.name}].insert(each.table.slice.GetBegin());
-            liveAges[{source, each.name}] = each.table.recorded;
+            livePlaces[{source, each.name}] = each.table.recordingPlace;
         }
 
     std::vector<SmRecordingRun>& runs = found.runs;
@@ -104,8 +104,8 @@ SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmT
         const bool continues = !runs.empty() && std::all_of(first, end, [&](const auto& each) {
             const auto& [key, table] = each.second;
             const auto previous = last.find(key);
-            return previous == last.end() ||
-                   (previous->second.recorded != liveAges[key] && Follows(table, previous->second, begins[key]));
+            return previous == last.end() || (previous->second.recordingPlace != livePlaces[key] &&
+                                              Follows(table, previous->second, begins[key]));
         });
         if (!continues) {
             last.clear();
@@ -118,7 +118,7 @@ SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmT
             run.slices[key] = run.slices[key].Unite(table.slice);
             run.tables[key.first].push_back(table);
             const auto previous = last.find(key);
-            run.hasTwins |= previous != last.end() && previous->second.recorded == table.recorded;
+            run.hasTwins |= previous != last.end() && previous->second.recordingPlace == table.recordingPlace;
             last.insert_or_assign(key, table);
         }
     }

@@ -27,10 +27,10 @@ struct SmRecordingRun {
     // Names a live table, together with the number of the source that plays it.
     using CmKey = std::pair<std::size_t, std::string>;
 
-    NmDatabase::SmRecordedSpan recorded = {};  // Only this run has tables of this age.
+    NmDatabase::SmRecordedSpan recorded = {};  // Only this run has tables of these places.
     std::map<CmKey, NmTimeStamp::CmTimeSlice> slices = {};
     std::map<std::size_t, std::vector<NmDatabase::SmRecordedTable>> tables = {};  // Of each source.
-    // Two tables of one live table have the same age. In an export, one of them was added by somebody else.
+    // Two tables of one live table have the same place. In an export, one of them was added by somebody else.
     bool hasTwins = false;
 };
 

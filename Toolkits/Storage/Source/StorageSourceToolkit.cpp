@@ -92,7 +92,7 @@ public:
         if (mMissingTables != 0 && CountMissingTables(*mConnection) < mMissingTables) ReopenCursor(GetPlace(), nullptr);
     }
 
-    // Returns nothing if the cursor is unusable. The age is empty for a cursor that plays no archives.
+    // Returns nothing if the cursor is unusable. The recording place is empty for a cursor that plays no archives.
     std::optional<SmCursorPlace> GetPlace() const {
         try {
             return mReader->GetCursor().GetPlace();
@@ -105,14 +105,14 @@ public:
     // none opens, the old one is kept, and the result is false.
     bool ReopenCursor(const std::optional<SmCursorPlace>& place, const CmError* failure) {
         try {
-            const bool hasAge = place && place->age != CmTimeStamp();
-            mSettings.recorded.start = hasAge ? place : std::nullopt;
+            const bool isAtTable = place && place->recordingPlace != CmTimeStamp();
+            mSettings.recorded.start = isAtTable ? place : std::nullopt;
             // If another process has moved the table, only a server that opens the banks anew can find it.
             if (failure != nullptr && IsAboutMissingTable(*failure))
                 Open();
             else
                 mReader = OpenReader(*mConnection);
-            if (place && !hasAge)
+            if (place && !isAtTable)
                 mReader->GetCursor().MoveTo(mReader->GetPrimaryColumnId(), place->time, SmMoveMode::AtOrBefore);
             return true;
         } catch (const CmError&) {  // The caller reports the error that led here.
@@ -323,7 +323,7 @@ std::uint32_t CmQVKStorageSourceToolkit::MoveToSequence(const Step& step) {
             !cursor.MoveTo(reader.GetPrimaryColumnId(), cursor.GetCurrentTimeStamp(), SmMoveMode::AtOrAfter))
             return false;
         const SmCursorPlace end = cursor.GetPlace();
-        return end.time != start.time || end.age != start.age || end.liveTable != start.liveTable;
+        return end.time != start.time || end.recordingPlace != start.recordingPlace || end.liveTable != start.liveTable;
     });
 }
 
