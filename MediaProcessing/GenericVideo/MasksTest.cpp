@@ -89,11 +89,13 @@ void RemoveNumbers(CmMaskedClip& clip) {
         CmGenericVideoStreamDataPacket(each.packet.bytes.data(), each.packet.bytes.size()).SetSequenceNumber(0);
 }
 
-void CutShort(SmClipPacket& packet) {
+void CutShort(SmClipPacket& packet, double kept = 1. / 3) {
     const std::int64_t keyTime = packet.keyFrame ? packet.time : 0;
     const auto payload = packet.GetPayload();
     const auto codec = CmGenericVideoStreamDataPacket(packet.bytes.data(), packet.bytes.size()).GetCodec();
-    packet = NmTesting::MakeVideoPacket(codec, payload.first(payload.size() / 3), packet.time, keyTime);
+    packet = NmTesting::MakeVideoPacket(
+        codec, payload.first(static_cast<std::size_t>(kept * static_cast<double>(payload.size()))), packet.time,
+        keyTime);
 }
 
 struct SmDamageCase {
@@ -222,18 +224,26 @@ TEST(Masks, CoverOnlyTheirPartIfPlaybackBeginsWithAnOpenGroup) {
     EXPECT_EQ(FindMasks(clip), std::vector<std::string>(4, Right + "!"));
 }
 
-// Somebody who connects at such a key frame would otherwise see nothing until the next one.
-TEST(Masks, CoverOnlyTheirPartOfAFirstPictureThatLacksItsEnd) {
-    for (const std::uint32_t codec : {SmVideoCodec::H264, SmVideoCodec::H265}) {
+// Before the first whole key frame, a viewer would otherwise see nothing. Without arithmetic coding (baseline), what is
+// hidden could show elsewhere if data is missing in the middle.
+TEST(Masks, CoverOnlyTheirPartOfTheFirstPicturesThatLackTheirEnd) {
+    const auto findMasks = [](std::uint32_t codec, const std::vector<std::string>& arguments) {
         CmMaskedClip clip;
-        for (const SmClipPacket& packet : MakeVideoClip(
-                 {.codec = codec, .pictures = 4, .source = "color=c=0xFF78FF", .filters = "noise=c0s=20:c0f=t"}))
+        for (const SmClipPacket& packet : MakeVideoClip({.codec = codec,
+                                          .pictures = 3,
+                                          .groupLength = 1,
+                                          .source = "color=c=0xFF78FF",
+                                          .filters = "noise=c0s=20:c0f=t",
+                                          .arguments = arguments}))
             clip.push_back({packet, Right});
-        SmClipPacket& key = clip[0].packet;
-        const auto payload = key.GetPayload();
-        key = NmTesting::MakeVideoPacket(codec, payload.first(payload.size() * 9 / 10), key.time, key.time);
-        EXPECT_EQ(FindMasks(clip), std::vector<std::string>(4, Right + "!")) << codec;
-    }
+        CutShort(clip[0].packet, 0.2);  // Nothing of this one can be shown.
+        CutShort(clip[1].packet, 0.9);
+        return FindMasks(clip);
+    };
+    const std::string visible = Right + "!";
+    EXPECT_THAT(findMasks(SmVideoCodec::H264, {}), testing::ElementsAre(Right, visible, visible));
+    EXPECT_THAT(findMasks(SmVideoCodec::H264, {"-profile:v", "baseline"}), testing::ElementsAre(Right, Right, visible));
+    EXPECT_THAT(findMasks(SmVideoCodec::H265, {}), testing::ElementsAre(Right, visible, visible));
 }
 
 // An MPEG-4 picture whose header ends in zeros says that it is not coded. For the codec, that is no damage.

@@ -57,11 +57,13 @@ void ContinueRows(const AVFrame& frame, const SmArea& area) {
     }
 }
 
+bool HasSameFormat(const AVFrame& a, const AVFrame& b) {
+    return a.format == b.format && a.width == b.width && a.height == b.height;
+}
+
 // Takes that part of the other picture. It becomes black if there is none of the same format.
 void Replace(const AVFrame& frame, const SmArea& area, const AVFrame* source) {
-    if (source == nullptr || source->format != frame.format || source->width != frame.width ||
-        source->height != frame.height)
-        return PaintBlack(frame, area);
+    if (source == nullptr || !HasSameFormat(frame, *source)) return PaintBlack(frame, area);
     for (int plane = 0; plane < 3 && frame.data[plane] != nullptr; ++plane)
         NmPixels::Copy(Cut(*source, plane, area), Cut(frame, plane, area));
 }
@@ -149,8 +151,9 @@ CmPictureLosses::CmPictureLosses(SmCodec codec, const SmEngineOptions& options) 
     mHeld.reserve(mostFrames);
 }
 
-void CmPictureLosses::BeginPacket(CmSharedHiddenCells hidden) {
+void CmPictureLosses::BeginPacket(CmSharedHiddenCells hidden, bool usesCabac) {
     mDecoding = nullptr;
+    mUsesCabac = usesCabac;
     mHidden = std::move(hidden);
     mHasHidden = mHasHidden || mHidden;
     std::erase_if(mHeld, [](const SmHeld& held) { return av_buffer_get_ref_count(held.frame->buf[0]) == 1; });
@@ -200,20 +203,23 @@ void CmPictureLosses::Complete(Id packet, bool isKey, bool isInvalid) {
     const AVFrame* const picture = std::exchange(mDecoding, nullptr);
     const bool isH265Key = isKey && mCodec == SmCodec::H265;
     if (picture == nullptr && !isH265Key) return;
+    if (picture != nullptr && mLatest && !HasSameFormat(*picture, *mLatest)) DropLatest();
     std::vector<SmArea> missing;
     if (picture != nullptr) missing = FindMissing(*picture, GetWhole(*picture));
-    // Otherwise a viewer who begins here would see nothing up to the next key picture. Where data is cut short, the
-    // decoder makes up some blocks from those before them, which may be hidden. They seldom fill a row. In MPEG-4, what
-    // has arrived can be in the wrong place.
+    // Ahead of the first complete key picture, none can take the place of an incomplete one, so it keeps its beginning.
+    // The last blocks of that can be made up from others, which may be hidden. They seldom reach over more than
+    // madeUpRows. Without arithmetic coding, the decoder finds its way again behind a gap in the data, and then puts
+    // what is hidden in the wrong place.
     int firstLostRow = 0;
-    if (isKey && !mLatest && !isInvalid && !missing.empty() && (isH265Key || mCodec == SmCodec::H264)) {
-        const int madeUp = !mHasHidden ? 0 : isH265Key ? 64 : 2 * BlockSize;
-        firstLostRow = std::max(missing.front().top - madeUp, 0);
+    const bool isInPlace = mUsesCabac || (mCodec == SmCodec::H264 && !mHasHidden);
+    if (isKey && !HasCompleteKey() && !isInvalid && !missing.empty() && isInPlace) {
+        constexpr int madeUpRows = 64;
+        firstLostRow = std::max(missing.front().top - (mHasHidden ? madeUpRows : 0), 0);
     }
     isInvalid = std::exchange(mHasInvalidSlice, false) || isInvalid;
     if (picture == nullptr || isInvalid || !missing.empty()) {
         NoteLoss();
-        if ((isH265Key || (isKey && !mLatest)) && !IsInIncompleteGroup(packet)) mIncompleteKey = packet;
+        if ((isH265Key || (isKey && !HasCompleteKey())) && !IsInIncompleteGroup(packet)) mIncompleteKey = packet;
         if (picture == nullptr) return;
         // Even without an error, some of what has arrived may be in the wrong place.
         if (isInvalid || mHasHidden || mOptions.replacesIncomplete)

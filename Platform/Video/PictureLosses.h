@@ -27,8 +27,8 @@ public:
 
     CmPictureLosses(SmCodec codec, const SmEngineOptions& options);
 
-    // Call this before each packet with what it hides.
-    void BeginPacket(CmSharedHiddenCells hidden);
+    // Call this before each packet with what it hides, and whether it uses arithmetic coding.
+    void BeginPacket(CmSharedHiddenCells hidden, bool usesCabac);
     // Call this for each frame that libavcodec allocates for the packet. Returns false without memory.
     bool AddFrame(const AVFrame& frame, const AVCodecContext& context);
     // Only for H.265. The results are those of libavcodec's decoding functions.
@@ -41,7 +41,10 @@ public:
     // Something is lost to which later pictures may refer.
     void NoteLoss();
     // No picture may take parts from those before this call.
-    void DropLatest() { mLatest.reset(); }
+    void DropLatest() {
+        mLatest.reset();
+        mCompleteKey = 0;
+    }
 
     bool HasHidden() const { return mHasHidden; }
     bool HasCompleteKey() const { return mCompleteKey != 0; }
@@ -64,6 +67,7 @@ private:
     bool mHasInvalidSlice = false;       // That picture.
     Owned<AVFrame> mLatest;              // The one before it.
     CmSharedHiddenCells mHidden;         // Those of the current packet.
+    bool mUsesCabac = false;             // The current packet.
     bool mHasHidden = false;             // In any packet until now.
     bool mErases = false;                // Something has been lost since the last complete key picture.
     // The first incomplete one since the last complete one, and the first complete one behind it.

@@ -344,7 +344,7 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, SmUnit& unit) {
     if (mCodec == SmCodec::MPEG4)
         if (const SmDecoded result = PrepareMpeg4(coded, isKey); result != SmDecoded::NeedMore) return skip(result);
     if (unit.bytes.size() > INT_MAX - MaximumKeptHeaders) return skip(SmDecoded::Unsupported);
-    mLosses.BeginPacket(unit.hidden);
+    mLosses.BeginPacket(unit.hidden, coded.usesCabac);
     if (isKey) PrepareGroup();
 
     const SmDecoded result = Send(coded, unit);

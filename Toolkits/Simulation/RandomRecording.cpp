@@ -203,9 +203,15 @@ void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
     const bool canShowParts = mCodec == SmVideoCodec::H264 || mCodec == SmVideoCodec::H265,
                lacksEnd = canShowParts && packet.keyFrame && Draw(2) == 0;
     diary << (lacksEnd ? ", without the end of " : ", damaged at ") << hit;
-    const std::size_t partlyThere = canShowParts && (lacksEnd || !packet.keyFrame) ? hit : clip.size();
+    const bool isMasked = mSecret != SmHalf::None || mTableMask != SmHalf::None;
+    constexpr int fifth = 5, thirtieth = 30;
+    const int lost = lacksEnd ? Pick({fifth, thirtieth}) : 0;
+    // If anything is masked, the last rows that have arrived are black too. These pictures have no others without a
+    // fifth of their data.
+    const bool showsPart = canShowParts && (lacksEnd ? !isMasked || lost == thirtieth : !packet.keyFrame);
+    const std::size_t partlyThere = showsPart ? hit : clip.size();
     if (lacksEnd)
-        packet = MakeVideoPacket(mCodec, {payload, packet.bytes.end() - (packet.bytes.end() - payload) / Pick({5, 30})},
+        packet = MakeVideoPacket(mCodec, {payload, packet.bytes.end() - (packet.bytes.end() - payload) / lost},
                                  packet.time, packet.time);
     else if (Draw(2) == 0)
         std::fill(payload, packet.bytes.end(), 0x55);
@@ -214,7 +220,6 @@ void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
     while (!clip[hit].keyFrame) --hit;
     // With B pictures, the decoder still holds the last ones of the group before. If anything is masked, it erases that
     // and a strip around it from them too.
-    const bool isMasked = mSecret != SmHalf::None || mTableMask != SmHalf::None;
     const std::size_t held = isMasked && mBPictures != 0 ? std::min<std::size_t>(hit, 2) : 0;
     std::size_t end = hit + 1;
     while (end < clip.size() && !clip[end].keyFrame) ++end;
