@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <iterator>
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
@@ -59,6 +60,7 @@ bool CmAudioSource::IsCopied(const ImMediaData& packet) const {
 
 SmOpenSource CmAudioSource::Open() {
     mTranscoder.reset();
+    mCopiedEnd = -1;
     if (!IsAAC()) GetTranscoder();  // It refuses a format that cannot be written.
     return mConsumer->OpenSource(mDescription, SmMedia::Audio);
 }
@@ -73,7 +75,7 @@ CmGenericAudioTranscoder& CmAudioSource::GetTranscoder() {
 }
 
 void CmAudioSource::WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin) {
-    constexpr std::int64_t heldSamples = 2 * 1024;  // An AAC encoder delivers sound two frames late.
+    constexpr std::int64_t heldSamples = 3 * 1024;  // An AAC encoder delivers a frame when it has those up to there.
     std::vector<SmBlock> blocks;
     std::deque<CmGenericAudioStreamDataPacket> transcoded;
     for (const ImMediaData* packet : GetMediaPackets(item)) {
@@ -81,6 +83,7 @@ void CmAudioSource::WriteItem(CmMatroskaSegment& segment, const ImData& item, st
         if (time < 0) continue;
         if (IsCopied(*packet)) {
             AppendAACBlocks(GetPayload(*packet), time, blocks);
+            if (!blocks.empty()) mCopiedEnd = blocks.back().time;
             mTranscoder.reset();  // What it holds would follow too late.
             continue;
         }
@@ -94,11 +97,15 @@ void CmAudioSource::WriteItem(CmMatroskaSegment& segment, const ImData& item, st
         }
         const CmByteSpan sound(transcoded.back().GetPayload(), transcoded.back().GetPayloadLength());
         if (sound.empty()) continue;
-        if (IsAAC())
-            AppendAACBlocks(sound, time - heldSamples * 1000 / static_cast<std::int64_t>(mEntry.format.samplingRate),
-                            blocks);
-        else
+        if (!IsAAC()) {
             blocks.push_back({.time = time, .bytes = {{sound}}});
+            continue;
+        }
+        std::vector<SmBlock> encoded;  // It begins with silence from before the first packet.
+        AppendAACBlocks(sound, time - heldSamples * 1000 / static_cast<std::int64_t>(mEntry.format.samplingRate),
+                        encoded);
+        std::ranges::copy_if(encoded, std::back_inserter(blocks),
+                             [this](const SmBlock& block) { return block.time > mCopiedEnd; });
     }
     segment.WriteBlocks(mEntry.number, blocks);
 }

@@ -62,6 +62,7 @@ private:
     std::string mDescription;
     SmAudioTrackEntry mEntry;
     std::shared_ptr<NmMediaProcessing::CmGenericAudioTranscoder> mTranscoder;  // Null until it is needed.
+    std::int64_t mCopiedEnd = -1;  // The time of the latest block that was not transcoded.
 };
 
 }  // namespace NmToolkit

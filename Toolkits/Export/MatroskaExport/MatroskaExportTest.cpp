@@ -706,7 +706,8 @@ TEST_F(MatroskaExport, KeepsSoundWhoseFormatChanges) {
     for (SmAudioClipOptions& format : formats) {
         const std::int64_t begin = length * (&format - formats);
         format.milliseconds = 2000;
-        format.beginTime = Begin + begin;
+        const bool isAAC = format.codec == SmAudioCodec::MPEG4AAC;  // Its encoder delays the sound by one frame.
+        format.beginTime = Begin + begin - (isAAC ? 1024 * 1000 / format.sampleRate : 0);
         format.source = "aevalsrc='0.8*sin(2*PI*700*t)*between(t,1,1.1)'";
         microphone.AddRecords(MakeAudioClip(format), 5);
         clicks.push_back(begin + 1000);
@@ -715,7 +716,7 @@ TEST_F(MatroskaExport, KeepsSoundWhoseFormatChanges) {
     ASSERT_EQ(Export(0, length * std::ssize(formats), Audio(microphone)), StatusSuccess);
     const CmTimes found = FindClicks(ExpectPlayable({SamplesOf("0:a")})[0]);
     ASSERT_EQ(found.size(), clicks.size());
-    for (std::size_t i = 0; i < found.size(); ++i) EXPECT_NEAR(found[i], clicks[i], 100);
+    for (std::size_t i = 0; i < found.size(); ++i) EXPECT_NEAR(found[i], clicks[i], 40);
 }
 
 TEST_F(MatroskaExport, MixFollowsThePacketTimesOfDriftingClocks) {
