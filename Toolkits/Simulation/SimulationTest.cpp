@@ -328,8 +328,10 @@ void StartInDamagedGroup(CmRandomRecording& drawn) {
         Visit(player, [&](const ImData& item) { AddPicture(shown, item); });
         if (!shown.empty() && shown[0].time == expected.time) ExpectPictures(shown, *source, {expected});
     }
+    const auto firstPacket = std::ranges::find(drawn.live, first->time, &SmClipPacket::time);
+    if (!firstPacket->keyFrame) return;  // The camera may have sent its parameter sets only before that.
     const auto live = Start(Wrap(decoder, drawn.camera.description));
-    drawn.script.PushLive({std::ranges::find(drawn.live, first->time, &SmClipPacket::time), drawn.live.end()});
+    drawn.script.PushLive({firstPacket, drawn.live.end()});
     drawn.script.PushLive(drawn.MakeNextGroup());
     CmPictures shown;
     ReadUntil(*live, drawn.end, shown);
