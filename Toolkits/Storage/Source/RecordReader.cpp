@@ -145,8 +145,7 @@ CmRecordReader::CmRecordReader(std::shared_ptr<CmCursor> cursor, const SmStorage
                                const std::set<std::string>& requested)
     : mCursor(std::move(cursor)),
       mColumns{settings.primaryColumn},
-      mColumnIds{mCursor->GetColumnId(GetName(settings.primaryColumn))},
-      mSequenceColumnId(mCursor->GetColumnId(CommitSequenceColumnName)) {
+      mColumnIds{mCursor->GetColumnId(GetName(settings.primaryColumn))} {
     const bool isMerged = settings.tableNames.size() > 1;
     for (const SmStorageProperty& property : StorageProperties)
         if (requested.contains(property.name) && (!isMerged || (property.traits & Mergeable))) Support(property);
@@ -168,6 +167,10 @@ std::set<std::string> CmRecordReader::GetSupportedProperties() const {
     std::set<std::string> names;
     for (const SmStorageProperty* property : mProperties) names.insert(property->name);
     return names;
+}
+
+NmDatabase::CmColumnId CmRecordReader::GetSequenceColumnId() const {
+    return mCursor->GetColumnId(CommitSequenceColumnName);
 }
 
 std::unique_ptr<ImData> CmRecordReader::Read() {

@@ -39,7 +39,8 @@ public:
     // Returns the time of the record at the position, as far as it can be found out without reading the record. The
     // slice is invalid if there is none, because the record has been thinned out or deleted.
     NmTimeStamp::CmTimeSlice GetCurrentSlice();
-    NmDatabase::CmColumnId GetSequenceColumnId() const { return mSequenceColumnId; }
+    // Fails if the table has lost that column. The others can still be played.
+    NmDatabase::CmColumnId GetSequenceColumnId() const;
 
     // Never returns null. Throws ImToolkitIntegrityError for a malformed motion level grid.
     std::unique_ptr<ImData> Read();
@@ -55,7 +56,6 @@ private:
     // The columns that Read fetches, the primary one first, and their ids in the cursor.
     std::vector<SmStorageColumn> mColumns;
     std::vector<NmDatabase::CmColumnId> mColumnIds;
-    NmDatabase::CmColumnId mSequenceColumnId;
     std::vector<const SmStorageProperty*> mProperties;
     bool mNeedsNeighbours = false;
     bool mHasPartProperties = false;
