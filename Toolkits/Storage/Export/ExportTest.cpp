@@ -947,12 +947,25 @@ TEST_F(StorageExport, TheScriptCountsTheRecordsThatArePlayed) {
         {"Unchanged", [](const auto&) {}, false},
         {"AnotherCase", changeSource("KRAN"), false},
         {"AnotherLetterThatLooksAlike", changeSource("\u212Aran"), false},
+        {"AnotherFolderIsNotNamedInUtf8", [](const auto& changed) { fs::create_directory(changed + "H\xFCtte"); },
+         false},
         {"NameOfAFile", rename("identitycheck.txt"), true},
         {"NameOfAnInterruptedSplit", rename("Kran_TEMP"), true},
         {"FolderIsALink",
          [&](const auto& changed) {
              fs::remove_all(changed + "Kran");
              fs::create_directory_symlink(bank + "/Kran", changed + "Kran");
+         },
+         true},
+        {"LostSequences", [](const auto& changed) { fs::remove_all(changed + "Kran/" + CommitSequenceColumnName); },
+         false},
+        // The primary index does not fit then, so players repair the column.
+        {"LastRecordEndsInTheFuture",
+         [](const auto& changed) {
+             const std::string column = changed + "Kran/" + MediaColumnName, index = ReadText(column + "/sindex0.idx");
+             const std::string end = index.substr(index.size() - MarkerSize - sizeof(SmSecondaryEntry) + 8, 8);
+             for (const char* const file : {"/sindex0.idx", "/block0.blk"})
+                 WriteText(column + file, ReplaceAll(ReadText(column + file), end, end.substr(0, 7) + "\x02"));
          },
          true},
         {"BecomesAPartWhenRepaired", [](const auto& changed) { WriteText(changed + "yard_TEMP/repair.txt", "Kran"); },
@@ -965,7 +978,8 @@ TEST_F(StorageExport, TheScriptCountsTheRecordsThatArePlayed) {
         change(changed + "/");
         const std::string output = CmProgram({"python3", SCRIPT, changed + "/Kran"}).ReadAll();
         const auto played = CmTestPlayer(DescribeBankSource(changed, "Kran")).Walk();
-        EXPECT_EQ(output.starts_with(std::to_string(played.size()) + " records verified"), !isRefused) << output;
+        EXPECT_EQ(output.substr(0, output.find(" records verified")),
+                  isRefused ? output : std::to_string(played.size()));
     }
 }
 

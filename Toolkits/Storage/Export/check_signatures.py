@@ -18,12 +18,14 @@ import base64
 import hashlib
 import itertools
 import mmap
+import os
 import pathlib
 import re
 import struct
 import subprocess
 import sys
 import tempfile
+from time import time_ns
 from xml.etree import ElementTree
 
 
@@ -37,9 +39,9 @@ FILES = re.compile(
     rf"|({'|'.join(COLUMNS)})/((pindex|cindex|sindex\d+)\.idx|block\d+\.blk|Public Key Certificate\.xml)?")
 # Players find no table with one of these names.
 RESERVED = re.compile(
-    r" *|.*[\\\0-\x1f\x7f-\x9f\ufffe\uffff].*|lost\+found|synckey|desktop\.ini|__testing_writable__"
-    r"|(bank_owner|bankchk|identitycheck|no_stickers|postponed_repairs)\.txt"
-    r"|(archives_cache|cache|config(_copy|\.backup)?|stickers(_copy)?)\.xml(\.tmp|,corrupt)?", re.A | re.I | re.S)
+    rb" *|.*([\\\0-\x1f\x7f]|\xc2[\x80-\x9f]|\xef\xbf[\xbe\xbf]).*|lost\+found|synckey|desktop\.ini"
+    rb"|__testing_writable__|(bank_owner|bankchk|identitycheck|no_stickers|postponed_repairs)\.txt"
+    rb"|(archives_cache|cache|config(_copy|\.backup)?|stickers(_copy)?)\.xml(\.tmp|,corrupt)?", re.I | re.S)
 ARCHIVE = rb"_local_\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d(_\d+)?"  # What follows a table's name in that of its archives.
 
 
@@ -67,6 +69,7 @@ SIGNED = re.compile(rb"1 2\n0 (?:11|64) (\w+) 0 0 \d+(?: 0){7}((?: \d+ \d+ 64 \w
 SIGNER = re.compile(rb" ([01]) 5 1 2\n1 ")
 HEADER = struct.Struct("<QQQIHBB")  # See doc/database-record.md.
 LARGEST_CORRECTION = 10_000  # Milliseconds by which a recorder may have moved a camera's time.
+LONGEST_RECORD = 60_000  # Milliseconds that a record may last if it ends in the future, because a clock was ahead.
 
 
 def read_signature(archive):
@@ -133,7 +136,7 @@ def read_index(column):
 
 def read_column(column):
     """Yields the begin and the packets of each record. The records must follow each other in time and on the disk."""
-    last_begin, last_end = -1, 0
+    earliest = 0
     for number, entries in itertools.groupby(read_index(column), lambda entry: entry[3]):
         block, expected = column / f"block{number}.blk", 0
         with block.open("rb") as file:
@@ -141,10 +144,12 @@ def read_column(column):
         for begin, end, flags, _, offset, next_offset, count in entries:
             payload = data[offset + HEADER.size:next_offset]
             header = HEADER.pack(begin, end, flags, len(payload), count, 0, 0)
-            if offset != expected or data[offset:offset + HEADER.size] != header or not last_begin < begin >= last_end:
+            if offset != expected or data[offset:offset + HEADER.size] != header or not earliest <= begin <= end:
                 sys.exit(f"The index of {column} does not fit the records")
+            if to_milliseconds(end) > max(time_ns() // 10**6, to_milliseconds(begin) + LONGEST_RECORD):
+                sys.exit("A record ends in the future. Players leave it out if they have to repair the index")
             yield begin, split_record(begin, end, count, payload)
-            expected, last_begin, last_end = next_offset, begin, end
+            expected, earliest = next_offset, max(begin + 1, end)
         if expected != len(data):
             sys.exit(f"There is something behind the last record of {block}")
     if {f"block{entry[3]}.blk" for entry in read_index(column)} != {block.name for block in column.glob("*.blk")}:
@@ -208,19 +213,13 @@ def has_times(settings, table, is_live):
     return not said
 
 
-def fold(name):
-    """Returns a name as the database compares it: only the letters A to Z have no case."""
-    return name.encode().lower()
-
-
 def check_part(part, sources, settings):
-    """Returns when the part was recorded. Players could leave it out if it were not as an export writes it."""
+    """Returns whether the part is live, and its place in the order of recording. Refuses what players may leave out."""
     is_live = sources == {b""}
-    ages = {each.findtext("meta_data/entry[@key='table:recorded']", "") for each in settings}
-    if len(sources) != 1 or len(ages) != 1 or not re.fullmatch("[0-9]{1,14}", *ages):
+    places = {each.findtext("meta_data/entry[@key='table:recorded']", "") for each in settings}
+    if len(sources) != 1 or len(places) != 1 or not re.fullmatch("[0-9]{1,14}", *places):
         sys.exit(f"{part} has no settings, or some that contradict each other")
-    is_archive = re.fullmatch(re.escape(*sources) + ARCHIVE, fold(part.name))
-    if RESERVED.fullmatch(part.name) or not (is_live or is_archive):
+    if not is_live and not re.fullmatch(re.escape(*sources) + ARCHIVE, os.fsencode(part.name).lower()):
         sys.exit(f"{part} has another name than an export gives it")
     if any(each.find("encryption") is not None for each in settings):
         sys.exit("The table is encrypted. Copy it first, with an export that includes the signatures")
@@ -230,31 +229,32 @@ def check_part(part, sources, settings):
     for each in settings:
         if (each.tag == "table" or each.find("column") is not None) and not has_times(each, part, is_live):
             sys.exit(f"The settings of {part} do not fit its records")
-    return int(*ages)
+    return is_live, int(*places)
 
 
 def find_parts(table):
     """Returns the folders that are played as this table, in the order in which they were recorded."""
-    bank, name, ages = table.parent, fold(table.name), {}
+    # Names are compared as bytes, of which only the letters A to Z have no case.
+    bank, table_name, parts = table.parent, os.fsencode(table.name).lower(), {}
+    if RESERVED.fullmatch(table_name) or table.samefile("."):
+        sys.exit(f"{table} is not a table's name, or it is the working directory, which could be behind a link")
     for path in bank.rglob("*"):
         if path.is_symlink() or not (path.is_dir() or path.is_file()):
             sys.exit(f"{path} is a link or a special file")
-    folders = [path for path in bank.iterdir() if path.is_dir() and path.name != "lost+found"]
-    cached = read_settings(bank / "cache.xml")
-    names = {path.name for path in folders}
-    if len(set(map(fold, names))) != len(names) or not names.issuperset(each.findtext("name") for each in cached):
+    folders = {os.fsencode(path.name): path for path in bank.iterdir() if path.is_dir() and path.name != "lost+found"}
+    cached = {each.findtext("name").encode(): [each] for each in read_settings(bank / "cache.xml")}
+    if len(set(map(bytes.lower, folders))) != len(folders) or not cached.keys() <= folders.keys():
         sys.exit(f"{bank} must have one folder for each table, and none that differs in case")
-    for path in folders:
-        settings = read_settings(path / "config.xml") + read_settings(path / "config_copy.xml")
-        settings += [each for each in cached if each.findtext("name") == path.name]
-        sources = {fold(each.findtext("archive_source", "")) for each in settings}
+    for name, path in folders.items():
+        settings = read_settings(path / "config.xml") + read_settings(path / "config_copy.xml") + cached.get(name, [])
+        sources = {each.findtext("archive_source", "").encode().lower() for each in settings}
         if (path / "repair.txt").exists():
-            sources.add(fold((path / "repair.txt").read_text("utf-8")))  # A repair makes the folder an archive of this.
-        if name in {fold(path.name), *sources}:
-            ages[path] = check_part(path, sources, settings)
-    if len(set(ages.values())) != len(ages):
-        sys.exit("Two parts of the table have the same age")
-    return sorted(ages, key=lambda path: (fold(path.name) == name, ages[path]))
+            sources.add((path / "repair.txt").read_bytes().lower())  # A repair makes the folder an archive of this.
+        if table_name in {name.lower(), *sources}:
+            parts[path] = check_part(path, sources, settings)
+    if len({place for _, place in parts.values()}) != len(parts):
+        sys.exit("Two parts of the table have the same place in the order of recording")
+    return sorted(parts, key=parts.get)
 
 
 def read_table(table):
