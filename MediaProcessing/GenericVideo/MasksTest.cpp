@@ -224,26 +224,37 @@ TEST(Masks, CoverOnlyTheirPartIfPlaybackBeginsWithAnOpenGroup) {
     EXPECT_EQ(FindMasks(clip), std::vector<std::string>(4, Right + "!"));
 }
 
-// Before the first whole key frame, a viewer would otherwise see nothing. Without arithmetic coding (baseline), what is
-// hidden could show elsewhere if data is missing in the middle.
+// Until a whole key frame of this size has come, a viewer would otherwise see nothing. Without arithmetic coding
+// (baseline), what is hidden could show elsewhere if data is missing in the middle.
 TEST(Masks, CoverOnlyTheirPartOfTheFirstPicturesThatLackTheirEnd) {
-    const auto findMasks = [](std::uint32_t codec, const std::vector<std::string>& arguments) {
-        CmMaskedClip clip;
-        for (const SmClipPacket& packet : MakeVideoClip({.codec = codec,
-                                          .pictures = 3,
-                                          .groupLength = 1,
-                                          .source = "color=c=0xFF78FF",
-                                          .filters = "noise=c0s=20:c0f=t",
-                                          .arguments = arguments}))
-            clip.push_back({packet, Right});
-        CutShort(clip[0].packet, 0.2);  // Nothing of this one can be shown.
+    const auto makePackets = [](std::uint32_t codec, int width, const std::vector<std::string>& arguments = {}) {
+        return MakeVideoClip({.codec = codec,
+                              .width = width,
+                              .pictures = 3,
+                              .groupLength = 1,
+                              .source = "color=c=0xFF78FF",
+                              .filters = "noise=c0s=20:c0f=t",
+                              .arguments = arguments});
+    };
+    const auto findMasks = [](SmClipPacket first, const CmClip& packets) {
+        CmMaskedClip clip{{std::move(first), Right}, {packets[1], Right}, {packets[2], Right}};
         CutShort(clip[1].packet, 0.9);
         return FindMasks(clip);
     };
+    constexpr int width = 176, otherWidth = 320;
     const std::string visible = Right + "!";
-    EXPECT_THAT(findMasks(SmVideoCodec::H264, {}), testing::ElementsAre(Right, visible, visible));
-    EXPECT_THAT(findMasks(SmVideoCodec::H264, {"-profile:v", "baseline"}), testing::ElementsAre(Right, Right, visible));
-    EXPECT_THAT(findMasks(SmVideoCodec::H265, {}), testing::ElementsAre(Right, visible, visible));
+    for (const std::uint32_t codec : {SmVideoCodec::H264, SmVideoCodec::H265}) {
+        const CmClip packets = makePackets(codec, width);
+        SmClipPacket hidden = packets[0];
+        CutShort(hidden, 0.2);
+        EXPECT_THAT(findMasks(hidden, packets), testing::ElementsAre(Right, visible, visible)) << codec;
+        EXPECT_THAT(findMasks(makePackets(codec, otherWidth)[0], packets),
+                    testing::ElementsAre(visible, visible, visible))
+            << codec;
+    }
+    const CmClip baseline = makePackets(SmVideoCodec::H264, width, {"-profile:v", "baseline"});
+    EXPECT_THAT(findMasks(makePackets(SmVideoCodec::H264, otherWidth)[0], baseline),
+                testing::ElementsAre(visible, Right, visible));
 }
 
 // An MPEG-4 picture whose header ends in zeros says that it is not coded. For the codec, that is no damage.
