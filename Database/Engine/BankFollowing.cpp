@@ -91,6 +91,7 @@ void CmBankOperations::ListIfChanged(ImStorageBank& bank, const std::string& tab
 std::unique_ptr<CmTable> CmBankOperations::OpenAnew(ImStorageBank& bank, const CmTable& table) {
     const std::string folder = table.GetTableBank()->GetDirectory().GetName();
     std::unique_ptr<CmTable> fresh = mContext.CreateTable(bank.OpenTableBankForReading(folder, table.GetName()));
+    fresh->SetArchiveSource({});  // A split has set it just before it renames the folder.
     SmRepairInfo unwatched;
     fresh->RefreshColumnBanks(unwatched);
     return fresh;

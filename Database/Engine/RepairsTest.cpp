@@ -57,6 +57,57 @@ TEST_P(Engine, RepeatsARepairForWhichTheDiskHadNoRoom) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
 }
 
+// Somebody plays the camera on the second server. Another player opens it there when the first server has renamed its
+// first folder or file, then the second, and so on.
+TEST_P(Engine, IsFollowedByASecondServerThroughEachStepOfASplitAndOfARepair) {
+    struct SmPlayer : CmForwardingFiles {
+        SmPlayer(CmTestDatabase& database, int step) : server(database), left(step) {}
+        int Rename(const char* source, const char* target, unsigned flags) override {
+            const int result = mNext.Rename(source, target, flags);
+            if (--left == 0) Attempt([this] { server.Read("Gate"); });
+            return result;
+        }
+        CmTestDatabase& server;
+        int left;
+    };
+    int end = 3;
+    db.Record("Gate", "a", 0, end);
+    CmTestDatabase second(SmCatalogue::None);
+    second.Start({});
+    SmBankInfo bank = db.Describe("a");
+    bank.readOnly = true;
+    second->Public_AddBank(bank);
+    const auto kill = [&] {
+        db.Stop();
+        ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+            Restart();
+            CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+            recorder.Write(end, end + 3);
+            ::raise(SIGKILL);
+        }));
+        end += 3;
+    };
+    const struct {
+        const char* name;
+        std::function<void()> prepare, change;
+    } cases[] = {{"Split", [] {}, [&] { db.Split("Gate"); }}, {"Repair", kill, [&] { Restart(); }}};
+    for (const auto& each : cases)
+        for (int step = 1, left = 0; left <= 0; ++step) {
+            SCOPED_TRACE(each.name + std::to_string(step));
+            const CmTablePtr played = second->Public_OpenTable("Gate");
+            each.prepare();
+            {
+                const SmPlayer player(second, step);
+                each.change();
+                left = player.left;
+            }
+            db.Record("Gate", "a", end, end + 3);
+            end += 3;
+            EXPECT_EQ(second.Read("Gate"), Numbers(0, end));
+            second->Public_CloseTable(played);
+        }
+}
+
 TEST_P(Engine, MovesADamagedTableAwayUnlessTheBankIsReadOnly) {
     db.Record("Gate", "a", 0, 2);
     db.Record("Gone", "a", 0, 2);

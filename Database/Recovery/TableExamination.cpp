@@ -52,6 +52,9 @@ void TableRecoveryActionHandler::Examine(const LoadedTableEntry& entry, SmSuspic
     if (opened.configurationUnreadable) return MoveUnrepairableTableAway(name);
 
     std::unique_ptr<CmTable> table = mFactory.CreateTable(entry.tableBank);
+    // Another process makes it an archive when it has repaired it.
+    if (!mBank.IsWritable() && opened.repairMarkerFound && table->IsLiveTable() && IsRepairName(name))
+        table->SetArchiveSource(CmDatabaseStorage::ReadRepairFile(GetFolder(name)));
     CheckArchiveSource(*table);
     if (mBank.IsWritable() && IsSplitName(name, table->GetArchiveSource())) {
         mSplitFolders.push_back(name);
