@@ -55,9 +55,11 @@ CmTimeStamp CmItemTimes::FindTime(const CmTimeStamp& time, bool startsGroup) {
     const bool wasSlow = std::exchange(mIsSlow, !mLast || time > *mLast + SlowInterval);
     if (mLast && !startsGroup && !wasSlow && time > *mLast + SmallestJump)
         return *(mLast = GetRisingTime(*mLast, *mLast));
-    const bool wasClockSetBack = startsGroup && mLatestStamp > time + LargestCorrection;
-    mLatestStamp = startsGroup ? time : std::max(time, mLatestStamp);
-    return *(mLast = mLast && !wasClockSetBack ? GetRisingTime(time, *mLast) : time);
+    const bool isBehind = mLast && *mLast > time + LargestCorrection;
+    const CmTimeStamp previous = mLatestStamp;
+    mLatestStamp = startsGroup || previous > time + LargestCorrection ? time : std::max(time, previous);
+    if (!mLast || (startsGroup && isBehind)) return *(mLast = time);
+    return *(mLast = isBehind && time > previous ? *mLast + (time - previous) : GetRisingTime(time, *mLast));
 }
 
 }  // namespace NmToolkit

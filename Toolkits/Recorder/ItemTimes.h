@@ -2,7 +2,7 @@
 //
 // Cameras repeat times, correct their clocks by some milliseconds, or stamp pictures in the order in which they are
 // shown. Such an item moves to the next free millisecond. A new group that is earlier by more than 900 ms means that the
-// clock was set back, and keeps its time.
+// clock was set back, and keeps its time. If that happens within a group, the rest of it keeps its intervals.
 //
 // Within a group, a jump of more than a minute counts only once the next picture confirms it. Until then, the picture
 // also moves to the next free millisecond, so that a single wrong stamp moves no other picture.
@@ -32,7 +32,7 @@ private:
 
     std::optional<NmTimeStamp::CmTimeStamp> mLast;
     NmTimeStamp::CmTimeStamp mLastKeyFrame;
-    // The latest time in the current group that the camera itself has stamped.
+    // The latest time that the camera itself has stamped in the current group, since its clock was last set back.
     NmTimeStamp::CmTimeStamp mLatestStamp;
     bool mIsSlow = false;  // The latest item was stamped long after the one before it.
 };
