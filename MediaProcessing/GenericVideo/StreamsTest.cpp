@@ -374,6 +374,22 @@ TEST(Streams, ANewConfigurationNeedsNoNewParameterSets) {
     }
 }
 
+// With those of the smaller pictures before, everything would appear in the wrong place, also what a mask hides.
+TEST(Streams, ANewConfigurationDoesNotHideThatParameterSetsWereLost) {
+    for (const std::uint32_t codec : {Codec::H265, Codec::MPEG4}) {
+        SCOPED_TRACE(codec);
+        constexpr std::size_t group = 5;
+        CmRecorder recorder;
+        recorder.Feed(MakeVideoClip({.codec = codec, .width = 64, .height = 64, .pictures = group}));
+        recorder.images.clear();
+        recorder.decoder.SetConfiguration({.lowDelay = true});
+        const CmClip larger = MakeVideoClip({.codec = codec, .pictures = 2 * group, .groupLength = group});
+        recorder.DecodeAll(Slice(NmTesting::KeepFirstParameterSets(larger), group, 2 * group));
+        for (const CmImage& image : recorder.images)
+            EXPECT_EQ(std::ranges::max(Slice(GetPixels(image), 0, 64 * 64)), 0);
+    }
+}
+
 // With many threads, the decoder holds several groups at once.
 TEST(Streams, ThreadsCostNoPictureOfShortGroupsWithBPictures) {
     const std::pair<std::uint32_t, std::vector<std::string>> codecs[] = {

@@ -50,10 +50,7 @@ void CmVideoDecoderBaseUMC::OpenEngine() {
                  configuration.replacesIncomplete});
     if (!mEngine) NM_THROW(CmUMCError, "the decoder cannot be initialised");
     mReinitialise = false;
-    if (!previous || previous->GetParameterSets().empty()) return;
-    NmPlatform::SmUnit sets{previous->GetParameterSets(), {}};
-    NmPlatform::SmPicture none;
-    mEngine->Decode(&sets, none);
+    if (previous) mEngine->SetParameterSets(previous->GetParameterSets());
 }
 
 bool CmVideoDecoderBaseUMC::DecodeImage(const std::uint8_t* data, std::uint64_t size, const SmFrameInfo& input,

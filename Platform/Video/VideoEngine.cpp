@@ -88,7 +88,8 @@ public:
     bool OpenDecoder(AVCodecID id);
     SmDecoded Decode(SmUnit* unit, SmPicture& picture) override;
     const std::vector<SmLostUnit>& GetLostUnits() const override { return mLost; }
-    std::span<const std::uint8_t> GetParameterSets() const override { return mParameterSets; }
+    Bytes GetParameterSets() const override { return mParameterSets; }
+    void SetParameterSets(Bytes sets) override;
     void Reset() override;
 
 private:
@@ -158,7 +159,7 @@ private:
     decltype(AVCodecContext::execute2) mExecute2 = avcodec_default_execute2;
 
     CmPictureLosses mLosses;      // Not with frame threads.
-    bool mHasOwnHeaders = false;  // The current picture came after a unit that had only headers.
+    bool mHasOwnHeaders = false;  // A unit that had only headers has come since the last picture.
     bool mLacksHeaders = false;   // Those of the current group were lost.
 
     std::vector<std::uint8_t> mHeaders;  // Headers that came without a picture, to be sent with the next one.
@@ -281,6 +282,12 @@ bool CmLibavEngine::KeepParameterSets(Bytes headers) {
     if (mParameterSets.size() + headers.size() > MaximumKeptHeaders) mParameterSets.clear();
     mParameterSets.insert(mParameterSets.end(), headers.begin(), headers.end());
     return isKnown;
+}
+
+void CmLibavEngine::SetParameterSets(Bytes sets) {
+    mFormat = mCutter.Cut(sets).format;
+    mParameterSets.assign(sets.begin(), sets.end());
+    mHeaders = mParameterSets;
 }
 
 // The options of a decoder apply only to a new one.
@@ -412,6 +419,7 @@ void CmLibavEngine::KeepHeaders(Bytes headers) {
     if (headers.size() > MaximumKeptHeaders) return;
     if (mHeaders.size() + headers.size() > MaximumKeptHeaders) mHeaders.clear();
     mHeaders.insert(mHeaders.end(), headers.begin(), headers.end());
+    mHasOwnHeaders = true;
 }
 
 SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, const SmUnit& unit) {
@@ -425,7 +433,6 @@ SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, const SmUnit& unit) {
     constexpr std::size_t endOfSliceBytes = 4096;
     while (coded.usesCabac && !bytes.empty() && bytes.back() == 0) bytes = bytes.first(bytes.size() - 1);
     std::vector<std::uint8_t> joined = std::exchange(mHeaders, {});
-    mHasOwnHeaders = !joined.empty();
     if (!joined.empty() || coded.usesCabac) {
         joined.reserve(joined.size() + bytes.size() + endOfSliceBytes);
         joined.insert(joined.end(), bytes.begin(), bytes.end());
@@ -449,6 +456,7 @@ SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, const SmUnit& unit) {
         if (label.key) mLacksHeaders = unit.followsLoss || NeedsOtherHeaders(coded, unit.bytes);
         mLosses.Complete(mPacket->pts, label.key, coded.hasZeros || mLacksHeaders);
     }
+    mHasOwnHeaders = false;
     const bool received = ReceiveFrames();
     // Damage can make an MPEG-4 key picture say that it is not coded. libavcodec takes that for no error, and builds
     // the pictures that follow on those before it.

@@ -91,8 +91,10 @@ public:
     virtual SmDecoded Decode(SmUnit* unit, SmPicture& picture) = 0;
     // The units that the last Decode found to give no picture, for callers that pair times themselves.
     virtual const std::vector<SmLostUnit>& GetLostUnits() const = 0;
-    // The latest ones. Some cameras send them only once, so another engine for the same stream should get them first.
+    // Some cameras send their parameter sets only once, so an engine that takes the place of another one needs those of
+    // the other one.
     virtual std::span<const std::uint8_t> GetParameterSets() const = 0;
+    virtual void SetParameterSets(std::span<const std::uint8_t> sets) = 0;
     // Drops all held pictures. Parameter sets are kept.
     virtual void Reset() = 0;
 };
