@@ -175,6 +175,16 @@ INSTANTIATE_TEST_SUITE_P(
                 Nest({DrawsUpperHalf, "image_filled_resize width='240' height='240'", "video_decoder"})}),
     NameOfRow);
 
+TEST(Masks, InTheMiddleOfAPictureWithBlackBordersLeaveItsCornersAfterALoss) {
+    CmClip clip = MakeVideoClip({.width = 160, .height = 240, .pictures = 4, .source = "color=c=white"});
+    clip.erase(clip.begin() + 2);
+    CmSourceScript camera;
+    camera.AddRecords(clip);
+    CmTestChain chain(camera, Nest({"apply_privacy_mask mask='5x5;00000;00000;00100;00000;00000'",
+                                    "image_filled_resize width='240' height='240'", "video_decoder"}));
+    for (const CmItem& picture : chain.Connect().Walk()) EXPECT_GT(SampleAt(*picture, 0.2, 0.05), 150);
+}
+
 // The picture before it takes its place.
 TEST(Masks, CoverOnlyTheirPartOfADamagedKeyFrameInALiveStreamOfKeyFrames) {
     CmClip clip =
