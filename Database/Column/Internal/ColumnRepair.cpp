@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <list>
 #include <map>
 #include <set>
@@ -13,6 +14,7 @@
 #include "Database/Column/Internal/RecordOrder.h"
 #include "Database/Column/TableColumn.h"
 #include "Database/Storage/DatabaseStorage.h"
+#include "Primitives/Clock/Clock.h"
 
 using NmError::CmError;
 using NmTimeStamp::CmTimeSlice;
@@ -38,7 +40,11 @@ public:
     CmRepairPass(CmColumnData& data, SmRepairInfo& info, SmRepairDepth depth, SmUnsavedIndexes unsaved)
         : mData(data), mBank(data.bank), mFiles(data.files), mInfo(info), mDepth(depth), mUnsaved(unsaved) {}
 
-    SmPassResult Run() NM_REQUIRES(ColumnLock);
+    // Finds the records. If it returns Done, Save stores the indexes.
+    SmPassResult Find();
+    bool HasUnreadableBytes() const { return mHasUnreadableBytes; }
+    std::size_t CountRecords() const;
+    void Save() NM_REQUIRES(ColumnLock);
 
 private:
     struct SmBlock {
@@ -105,7 +111,7 @@ private:
     std::vector<SmCompoundEntry> mCompound;
 };
 
-SmPassResult CmRepairPass::Run() {
+SmPassResult CmRepairPass::Find() {
     mInfo.SetRepairRunning();
     if (mBank.IsWritable()) mBank.CreateDirectoryIfMissing();
     std::list<NmFile::CmFile> files;
@@ -142,6 +148,16 @@ SmPassResult CmRepairPass::Run() {
     if (mHasConflict || !ArrangeTables() || !ArrangeBlocks()) return SmPassResult::NeedsFullRepair;
     if (mHasUnreadableBytes && (mCompound.empty() || mInfo.GetUnreadable() == SmUnreadable::Fail))
         mFiles.ThrowInconsistency(NM_LOCATION, "The block files cannot be read!");  // The disk may come back.
+    return SmPassResult::Done;
+}
+
+std::size_t CmRepairPass::CountRecords() const {
+    std::size_t count = 0;
+    for (const SmTable& table : mTables) count += table.records;
+    return count;
+}
+
+void CmRepairPass::Save() {
     try {
         mBank.IsWritable() ? WriteIndexes() : RememberIndexes();
     } catch (const CmError& error) {
@@ -150,7 +166,6 @@ SmPassResult CmRepairPass::Run() {
         mData.SetFatalError(NM_LOCATION, "The disk refuses the repaired indexes!", error);
     }
     ReportDamages();
-    return SmPassResult::Done;
 }
 
 template <class Items, class Step>
@@ -429,13 +444,34 @@ void CmRepairPass::ReportDamages() {
     mData.PostEvent(SmEventId::DamagedRecords, SmSeverity::Error, message);
 }
 
+// What a disk cannot read for a moment would be missing in the stored indexes for good. So they are stored if it can
+// read everything, or if it still reads the same after some seconds.
+SmPassResult RunPass(CmColumnData& data, SmRepairInfo& info, SmRepairDepth depth, SmUnsavedIndexes unsaved)
+    NM_REQUIRES(ColumnLock) {
+    constexpr int fewestTries = 3, mostTries = 10;
+    constexpr std::chrono::seconds pause(2);
+    std::size_t most = 0;
+    for (int tries = 1;; ++tries) {
+        CmRepairPass pass(data, info, depth, unsaved);
+        if (const SmPassResult result = pass.Find(); result != SmPassResult::Done) return result;
+        const std::size_t count = pass.CountRecords();
+        if (!pass.HasUnreadableBytes() || !data.bank.IsWritable() || (tries >= fewestTries && count == most)) {
+            pass.Save();
+            return SmPassResult::Done;
+        }
+        if (tries == mostTries) data.files.ThrowInconsistency(NM_LOCATION, "The block files cannot be read!");
+        most = std::max(most, count);
+        NmThread::CmClock::Sleep(pause);
+    }
+}
+
 }  // namespace
 
 void DoRepair(CmColumnData& data, SmRepairInfo& repairInfo, SmRepairDepth depth, SmUnsavedIndexes unsaved) {
     try {
         data.files.Forget();
-        if (CmRepairPass(data, repairInfo, depth, unsaved).Run() == SmPassResult::NeedsFullRepair &&
-            CmRepairPass(data, repairInfo, SmRepairDepth::Full, unsaved).Run() == SmPassResult::NeedsFullRepair)
+        if (RunPass(data, repairInfo, depth, unsaved) == SmPassResult::NeedsFullRepair &&
+            RunPass(data, repairInfo, SmRepairDepth::Full, unsaved) == SmPassResult::NeedsFullRepair)
             data.files.ThrowInconsistency(NM_LOCATION, "Found overlapping records!");
         repairInfo.SetRepairFinished();
         if (repairInfo.IsStopRequested()) NM_THROW(CmError, "Operation was cancelled!");

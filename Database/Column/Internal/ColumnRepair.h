@@ -7,6 +7,8 @@
 // Everything is read before anything is changed. "pindex.idx" stops saying "CLOS" before any other file changes, so a
 // repair that fails or is interrupted is started again by the next opening. In a bank that is not writable, no file
 // changes, and the indexes are kept in memory until the column is closed.
+//
+// If the disk cannot read all block files, the repair tries again for some seconds before it leaves out their records.
 #pragma once
 
 #include "Database/Bank/RepairInfo.h"

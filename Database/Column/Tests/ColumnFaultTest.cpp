@@ -761,29 +761,31 @@ TEST_F(ColumnFaults, ChangesNothingInABankThatIsNotWritable) {
 
 TEST_F(ColumnFaults, LosesNoRecordToADiskThatFailsForAMoment) {
     struct SmMoment : CmForwardingFiles {
-        explicit SmMoment(int failAt) : begin(failAt) {}
+        SmMoment(int failAt, int failures) : begin(failAt), end(failAt + failures) {}
         ssize_t ReadAt(int file, void* buffer, std::size_t count, std::uint64_t offset) override {
-            constexpr int length = 5;
-            if (++reads < begin || reads >= begin + length) return mNext.ReadAt(file, buffer, count, offset);
+            if (++reads < begin || reads >= end) return mNext.ReadAt(file, buffer, count, offset);
             errno = EIO;
             return -1;
         }
-        const int begin;
+        const int begin, end;
         int reads = 0;
     };
-    CmTestColumn::CmFiles files = Kill(MakeStoredColumn());
-    std::erase_if(files, [](const auto& file) { return file.first.ends_with(".idx"); });
+    const CmTestColumn::CmFiles closed = MakeStoredColumn();
+    CmTestColumn::CmFiles blocks = Kill(closed);
+    std::erase_if(blocks, [](const auto& file) { return file.first.ends_with(".idx"); });
     CmTestColumn column;
-    for (int failAt = 1, done = 0; !done; ++failAt) {
-        column.SetFiles(files);
-        column.Restart();
-        {
-            const SmMoment moment(failAt);
-            column->Open();
-            done = moment.reads < failAt;
-        }
-        EXPECT_EQ(column.ReadAll(), Numbered(0, 8)) << failAt;
-    }
+    for (const CmTestColumn::CmFiles& files : {closed, blocks})
+        for (const int failures : {5, 10, 20, 40})
+            for (int failAt = 1, done = 0; !done; ++failAt) {
+                column.SetFiles(files);
+                column.Restart();
+                {
+                    const SmMoment moment(failAt, failures);
+                    NmError::Attempt([&] { column->Open(); });
+                    done = moment.reads < failAt;
+                }
+                ASSERT_EQ(column.ReadAll(), Numbered(0, 8)) << failures << " failures from " << failAt;
+            }
 }
 
 // A weak sector takes seconds. Whatever happens to the column meanwhile, a reader gets its record or an error.
