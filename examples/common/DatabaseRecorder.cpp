@@ -63,7 +63,7 @@ constexpr std::string_view MotionColumn = "908d3e34-3510-4372-9e3f-20c53b92490a"
 
 // All in milliseconds. The first two tell a clock that was set back from one that was corrected, and from sound that
 // arrives later than the video.
-constexpr std::int64_t LargestCorrection = 900, LargestLag = 10'000, SmallestGap = 2000;
+constexpr std::int64_t LargestCorrection = 900, LargestLag = 10'000, SmallestGap = 2000, SmallestJump = 60'000;
 constexpr std::size_t RememberedPackets = 2000, HashedBytes = 4096;
 
 // Appends big-endian numbers and bytes to a packet's header.
@@ -410,7 +410,10 @@ std::int64_t CmTableRecorder::GetTime(const SmMedia& packet) const {
     const std::int64_t latest = mPackets.back().storedTime;
     const bool isOld = latest - mPackets.front().storedTime < LargestLag &&
                        packet.time - latest > std::abs(packet.time - mPreviousEnd);
-    return isOld ? latest : packet.time;
+    const SmMedia* const sound = FindLast(/*isVideo=*/false);
+    const bool isAlone = sound != nullptr && packet.sequence == sound->sequence &&
+                         packet.time - std::max(latest, sound->time) > SmallestJump;
+    return isOld || isAlone ? latest : packet.time;
 }
 
 void CmTableRecorder::Continue(const SmMedia& packet) {

@@ -144,7 +144,8 @@ private:
     const SmMedia* FindLast(bool isVideo) const;
     bool IsStored(const SmMedia& packet) const;
     // Returns the packet's time. After the clock was set back, sound from before that can follow the first pictures. It
-    // is put behind them, because its own time would move the next pictures.
+    // is put behind them, because its own time would move the next pictures. So is a single packet that is stamped far
+    // ahead.
     std::int64_t GetTime(const SmMedia& packet) const;
     // Tells the database if there is a gap before this packet, or if the clock was set back.
     void Continue(const SmMedia& packet);

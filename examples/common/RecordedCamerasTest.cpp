@@ -321,6 +321,13 @@ INSTANTIATE_TEST_SUITE_P(
                  if (i % 5 == 0) camera.SendSound(TimeOf(i) - 1500);
              }
          }},
+        {"StampsASoundADayAhead", Groups(25),
+         [](CmCamera& camera) {
+             for (int i = 0; i < 100; ++i) {
+                 camera.Send(i, i + 1);
+                 if (i % 3 == 0) camera.SendSound(TimeOf(i) + (i == 60 ? 86'400'000 : 0));
+             }
+         }},
         {"SendsEventsWithinGroups", Groups(25),
          [](CmCamera& camera) {
              for (int i = 0; i < 100; ++i) {
