@@ -730,6 +730,22 @@ TEST_P(Engine, WhatAnEarlierVersionHasRecordedGoesFirstAlsoIfItsClockWasAhead) {
     ExpectASizeLimitDeletesTheFirst(archives, "a");
 }
 
+// The last possible time, and one after that.
+TEST_P(Engine, ATableWithAnImpossiblePlaceStopsNoCamera) {
+    for (const char* const place : {"1833029933770955", "9223372036854775807"}) {
+        db.Record("Gate", "b", 0, 1);
+        const CmTablePtr archive = db->Public_OpenTable(db.Split("Gate"));
+        db->Public_SetMetaDataOfTable(*archive, RecordingPlaceKey, place);
+        db->Public_CloseTable(archive);
+        Restart();
+        db.Record("Door", "a", 0, 1);
+        db.Split("Door");
+        db.Record("Door", "a", 1, 2);
+        EXPECT_EQ(db.Read("Door"), Numbers(0, 2));
+        for (const char* const camera : {"Gate", "Door"}) db->Public_DeleteTable(camera, Everything);
+    }
+}
+
 // If an attempt fails, the archive waits longer than newer ones, which would go first when the disk is mended.
 TEST_P(Engine, ArchivesWaitUntilTheirDestinationCanBeWritten) {
     db.Configure("b", "<max_size_in_mb>1</max_size_in_mb><archive><link><destination_bank>" + db.GetPath("a") +

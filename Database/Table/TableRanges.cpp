@@ -21,10 +21,13 @@ namespace {
 
 constexpr char RemoveFailed[] = "Error removing records from table!";
 
+// Returns 1970 for a time that no clock says. A damaged table, or one from elsewhere, would otherwise leave no later
+// place for those of all cameras.
 CmTimeStamp ParseMilliseconds(const std::string& text) {
+    constexpr std::int64_t latest = 253'402'300'799'999;  // The year 9999.
     std::int64_t milliseconds = 0;
     std::from_chars(text.data(), text.data() + text.size(), milliseconds);
-    return CmTimeStamp(milliseconds);
+    return CmTimeStamp(milliseconds < 0 || milliseconds > latest ? 0 : milliseconds);
 }
 
 // Moves each end of the slice inwards, past the master record that contains it.
