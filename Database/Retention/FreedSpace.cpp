@@ -5,8 +5,17 @@
 namespace NmDatabase {
 
 void CmFreedSpace::Note(const SmDiskUsage& disk) {
-    // A bank that has not answered in time is left out. Without it, the numbers cannot be compared.
-    if (mCount == 0 || disk.banks != mBanks) return;
+    if (mCount == 0) return;
+    if (disk.banks != mBanks) {
+        // A bank that has not answered in time is left out. Without it, the numbers cannot be compared. If it stays
+        // away, or if there is another one now, the next deletion has to prove that deleting works.
+        if (!mIsInVain && mEndOfPatience.IsOver()) {
+            mCount = 0;
+            mMissing = 0;
+            mMost = 1;
+        }
+        return;
+    }
     const std::uint64_t enough = mMissing / 2;  // Other programs use the disk, too.
     // If they have used up more than that, space that appears later tells. The banks alone change only one of the two:
     // a recorder that stops gives back what it has preallocated, and a repaired table counts as used again.

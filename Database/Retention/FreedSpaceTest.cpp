@@ -119,4 +119,15 @@ TEST(FreedSpace, ADiskThatKeepsWhatIsDeletedLosesAFewArchives) {
     EXPECT_FALSE(disk.freed.IsInVain());
 }
 
+// After a start, the disk has freed nothing yet when another bank on it answers for the first time.
+TEST(FreedSpace, ADiskThatFreesLateIsNotGivenUpIfItsBanksChange) {
+    CmFullDisk disk(Minute);
+    disk.Live(Step + Step);
+    ASSERT_EQ(disk.deletions, 1);
+    ++disk.disk.banks;
+    disk.disk.used += 1000;
+    disk.Live(Hour);
+    EXPECT_NEAR(disk.deletions, 72, 3);
+}
+
 }  // namespace
