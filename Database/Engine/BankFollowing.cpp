@@ -28,16 +28,21 @@ bool HasMoved(const CmTable& table) {
 }  // namespace
 
 void CmBankOperations::FollowBanks(const std::string& table) {
-    std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanks();
-    std::erase_if(banks, [&](const SmBankDiskSpace& each) { return !IsFollowed(*each.bank); });
-    // The thread of a bank may still be busy with the table of another client.
+    std::vector<SmBankDiskSpace> followed = mContext.banks.GetBanks();
+    std::erase_if(followed, [&](const SmBankDiskSpace& each) { return !IsFollowed(*each.bank); });
     const auto end = std::chrono::steady_clock::now() + Patience;
-    while (!banks.empty() && std::chrono::steady_clock::now() < end) {
-        std::erase_if(banks, [&](const SmBankDiskSpace& each) {
-            const auto follow = [=, this, bank = each.bank] { FollowBank(*bank, table); };
-            return mFollowers.Start(each.bank->GetDirectory(), follow) != SmWorkStart::StillBusy;
-        });
-        mFollowers.Wait(Patience);
+    // A table that has just moved is left out of its new bank until the old one has dropped it.
+    const std::size_t rounds = std::min<std::size_t>(followed.size(), 2);
+    for (std::size_t round = 0; round < rounds && (round == 0 || !mContext.tables.HasTable(table)); ++round) {
+        std::vector<SmBankDiskSpace> banks = followed;
+        // The thread of a bank may still be busy with the table of another client.
+        while (!banks.empty() && std::chrono::steady_clock::now() < end) {
+            std::erase_if(banks, [&](const SmBankDiskSpace& each) {
+                const auto follow = [=, this, bank = each.bank] { FollowBank(*bank, table); };
+                return mFollowers.Start(each.bank->GetDirectory(), follow) != SmWorkStart::StillBusy;
+            });
+            mFollowers.Wait(Patience);
+        }
     }
 }
 
@@ -77,8 +82,9 @@ void CmBankOperations::ListIfChanged(ImStorageBank& bank, const std::string& tab
         const CmScopedCriticalSectionLock lock(mListingsLock);
         last = mListings[&bank];
     }
-    if (CmFollowedFolder::FindChangeTime(bank.GetDirectory()) == last.changed && last.changed + LongestStep < last.time)
-        return;
+    const bool isListed =
+        CmFollowedFolder::FindChangeTime(bank.GetDirectory()) == last.changed && last.changed + LongestStep < last.time;
+    if (isListed && (mContext.tables.HasTable(table) || !HasChanged(bank, table))) return;
     if (!last.next.IsOver() && !HasChanged(bank, table)) return;
 
     NoteListing(bank);
@@ -138,7 +144,9 @@ bool CmBankOperations::UpdateTables(ImStorageBank& bank) {
     CmNameSet found;
     for (const CmTablePtr& table : mContext.tables.GetTablesInDirectory(directory, SmArchives::Include)) {
         const std::string folder = table->GetTableBank()->GetDirectory().GetName();
-        if (!folders.contains(folder) && !(table->IsLiveTable() && isBeingSplit(folder))) {
+        // While another bank had the live table, the disk checks have made an archive of this one.
+        const bool isLiveNow = !table->IsLiveTable() && table->GetName() != folder && !mContext.tables.HasTable(folder);
+        if (isLiveNow || (!folders.contains(folder) && !(table->IsLiveTable() && isBeingSplit(folder)))) {
             gone.push_back(table);
             continue;
         }

@@ -59,12 +59,15 @@ TEST_P(Engine, RepeatsARepairForWhichTheDiskHadNoRoom) {
 
 // Somebody plays the camera on the second server. Another player opens it there when the first server has renamed its
 // first folder or file, then the second, and so on.
-TEST_P(Engine, IsFollowedByASecondServerThroughEachStepOfASplitAndOfARepair) {
+TEST_P(Engine, IsFollowedByASecondServerThroughEachStepOfItsWork) {
     struct SmPlayer : CmForwardingFiles {
         SmPlayer(CmTestDatabase& database, int step) : server(database), left(step) {}
         int Rename(const char* source, const char* target, unsigned flags) override {
             const int result = mNext.Rename(source, target, flags);
-            if (--left == 0) Attempt([this] { server.Read("Gate"); });
+            if (--left == 0) {
+                Attempt([this] { server.Read("Gate"); });
+                server->CheckDiskUsage();
+            }
             return result;
         }
         CmTestDatabase& server;
@@ -74,14 +77,21 @@ TEST_P(Engine, IsFollowedByASecondServerThroughEachStepOfASplitAndOfARepair) {
     db.Record("Gate", "a", 0, end);
     CmTestDatabase second(SmCatalogue::None);
     second.Start({});
-    SmBankInfo bank = db.Describe("a");
-    bank.readOnly = true;
-    second->Public_AddBank(bank);
+    for (const char* const name : {"a", "b"}) {
+        SmBankInfo bank = db.Describe(name);
+        bank.readOnly = true;
+        second->Public_AddBank(bank);
+    }
+    std::string bank = "a";
+    const auto move = [&] {
+        bank = bank == "a" ? "b" : "a";
+        db->Public_MoveTableToOtherBank("Gate", db.GetPath(bank), {}, SmSignTable::No);
+    };
     const auto kill = [&] {
         db.Stop();
         ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
             Restart();
-            CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+            CmTestRecorder recorder(*db, "Gate", db.GetPath(bank));
             recorder.Write(end, end + 3);
             ::raise(SIGKILL);
         }));
@@ -90,7 +100,8 @@ TEST_P(Engine, IsFollowedByASecondServerThroughEachStepOfASplitAndOfARepair) {
     const struct {
         const char* name;
         std::function<void()> prepare, change;
-    } cases[] = {{"Split", [] {}, [&] { db.Split("Gate"); }}, {"Repair", kill, [&] { Restart(); }}};
+    } cases[] = {
+        {"Split", [] {}, [&] { db.Split("Gate"); }}, {"Move", [] {}, move}, {"Repair", kill, [&] { Restart(); }}};
     for (const auto& each : cases)
         for (int step = 1, left = 0; left <= 0; ++step) {
             SCOPED_TRACE(each.name + std::to_string(step));
@@ -101,7 +112,7 @@ TEST_P(Engine, IsFollowedByASecondServerThroughEachStepOfASplitAndOfARepair) {
                 each.change();
                 left = player.left;
             }
-            db.Record("Gate", "a", end, end + 3);
+            db.Record("Gate", bank.c_str(), end, end + 3);
             end += 3;
             EXPECT_EQ(second.Read("Gate"), Numbers(0, end));
             second->Public_CloseTable(played);
