@@ -1,7 +1,12 @@
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 
+#include <atomic>
+#include <functional>
 #include <future>
+#include <string_view>
 
 #include "Testing/Errors.h"
 #include "Testing/ManualClock.h"
@@ -11,6 +16,17 @@
 #include "Toolkits/MobileServerClient/FarewellsForTests.h"
 #include "Toolkits/MobileServerClient/MobileServerClientConnection.h"
 #include "Toolkits/MobileServerClient/Redirection.h"
+
+static std::function<void()> lookUpSilentHost;
+
+// This replaces the system's function.
+extern "C" int getaddrinfo(const char* node, const char* service, const addrinfo* hints, addrinfo** result) {
+    static const auto next = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (node == nullptr || std::string_view(node) != "silent" || (hints->ai_flags & AI_NUMERICHOST) != 0)
+        return next(node, service, hints, result);
+    lookUpSilentHost();
+    return EAI_AGAIN;
+}
 
 namespace NmMobileServerCommunication {
 namespace {
@@ -214,6 +230,21 @@ TEST(Redirection, ChoosesADestination) {
             << c.name;
         EXPECT_EQ(server.isSecure, c.isSecure) << c.name;
     }
+}
+
+TEST(Redirection, CanBeCancelledWhileNameServersAreSilent) {
+    const SmClientOptions options;
+    static std::atomic<bool> isSilent{true};
+    lookUpSilentHost = [canceller = options.canceller] {
+        canceller->Cancel();
+        isSilent.wait(true);
+    };
+    SmServerAddress server;
+    EXPECT_EQ(CodeOf<CmMobileServerChannelError>(
+                  [&] { SelectRedirection({{"http://silent:1"}}, options, NmThread::CmDeadline::Never(), server); }),
+              CmMobileServerChannelError::InputOutput);
+    isSilent = false;
+    isSilent.notify_all();
 }
 
 }  // namespace

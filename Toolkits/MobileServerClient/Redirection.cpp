@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <memory>
@@ -46,13 +47,19 @@ bool IsInSameNetwork(int family, const std::string& candidate, const SmAdapterAd
 
 // Returns the first address of the host that is in one of our networks.
 std::optional<std::string> FindNearAddress(const SmServerAddress& server, const std::vector<SmAdapterAddress>& locals,
-                                           const NmThread::CmDeadline& deadline) {
+                                           const NmThread::CmDeadline& deadline, const CmCanceller& canceller) {
     std::shared_ptr<const addrinfo> addresses;
-    try {
-        NmSocket::CmSocketCancelObject nobody;
-        addresses = NmSocket::LookUpHost(server.host, deadline, nobody);
-    } catch (const NmError::CmError&) {
-        return std::nullopt;  // Servers also offer names that only other networks know.
+    // All calls wait for the same lookup.
+    constexpr auto longestWait = NmTimeStamp::CmTimeSpan::FromMilliseconds(100);
+    while (!addresses && !deadline.IsOver()) {
+        canceller.ThrowIfCancelled();
+        try {
+            NmSocket::CmSocketCancelObject nobody;
+            addresses =
+                NmSocket::LookUpHost(server.host, std::min(deadline, NmThread::CmDeadline::After(longestWait)), nobody);
+        } catch (const NmError::CmError&) {
+            return std::nullopt;  // Servers also offer names that only other networks know.
+        }
     }
     for (const addrinfo* each = addresses.get(); each != nullptr; each = each->ai_next) {
         const std::string text = NmSocket::ConvertAddressToString(each->ai_addr, each->ai_addrlen);
@@ -102,11 +109,10 @@ SmStreamStatus SelectRedirection(const SmRedirectionOffer& offer, const SmClient
     const std::vector<SmAdapterAddress> locals = GetLocalAddresses(options);
     SmServerAddress url;
     for (const std::string& text : offer.videoChannels) {
-        options.canceller->ThrowIfCancelled();
         if (deadline.IsOver()) NM_THROW(NmError::CmError, "Timed out while choosing a destination!");
         if (ParseServerAddress(text, url)) {
             // A certificate names the host, not its address.
-            if (const auto near = FindNearAddress(url, locals, deadline))
+            if (const auto near = FindNearAddress(url, locals, deadline, *options.canceller))
                 return Redirect(server, server.isSecure ? url.host : *near, url.port);
         } else if (IsPrivateServerAddress(offer.serverIP) && ParsePort(text, server.port)) {
             return SmStreamStatus::MovedToPort;
