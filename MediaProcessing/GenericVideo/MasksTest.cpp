@@ -224,12 +224,13 @@ TEST(Masks, CoverOnlyTheirPartIfPlaybackBeginsWithAnOpenGroup) {
     EXPECT_EQ(FindMasks(clip), std::vector<std::string>(4, Right + "!"));
 }
 
-// Until a whole key frame of this size has come, a viewer would otherwise see nothing. Without arithmetic coding
-// (baseline), what is hidden could show elsewhere if data is missing in the middle.
+// Until a whole key frame of this size has come, a viewer would otherwise see nothing. What is hidden could show
+// elsewhere if new parameter sets were lost, and without arithmetic coding (baseline) if data is missing in the middle.
 TEST(Masks, CoverOnlyTheirPartOfTheFirstPicturesThatLackTheirEnd) {
     const auto makePackets = [](std::uint32_t codec, int width, const std::vector<std::string>& arguments = {}) {
         return MakeVideoClip({.codec = codec,
                               .width = width,
+                              .height = 288,
                               .pictures = 3,
                               .groupLength = 1,
                               .source = "color=c=0xFF78FF",
@@ -238,10 +239,10 @@ TEST(Masks, CoverOnlyTheirPartOfTheFirstPicturesThatLackTheirEnd) {
     };
     const auto findMasks = [](SmClipPacket first, const CmClip& packets) {
         CmMaskedClip clip{{std::move(first), Right}, {packets[1], Right}, {packets[2], Right}};
-        CutShort(clip[1].packet, 0.9);
+        CutShort(clip[1].packet, 0.8);
         return FindMasks(clip);
     };
-    constexpr int width = 176, otherWidth = 320;
+    constexpr int width = 352, otherWidth = 176;
     const std::string visible = Right + "!";
     for (const std::uint32_t codec : {SmVideoCodec::H264, SmVideoCodec::H265}) {
         const CmClip packets = makePackets(codec, width);
@@ -250,6 +251,9 @@ TEST(Masks, CoverOnlyTheirPartOfTheFirstPicturesThatLackTheirEnd) {
         EXPECT_THAT(findMasks(hidden, packets), testing::ElementsAre(Right, visible, visible)) << codec;
         EXPECT_THAT(findMasks(makePackets(codec, otherWidth)[0], packets),
                     testing::ElementsAre(visible, visible, visible))
+            << codec;
+        EXPECT_THAT(findMasks(hidden, NmTesting::KeepFirstParameterSets(packets)),
+                    testing::ElementsAre(Right, Right, visible))
             << codec;
     }
     const CmClip baseline = makePackets(SmVideoCodec::H264, width, {"-profile:v", "baseline"});

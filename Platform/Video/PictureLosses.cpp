@@ -151,9 +151,9 @@ CmPictureLosses::CmPictureLosses(SmCodec codec, const SmEngineOptions& options) 
     mHeld.reserve(mostFrames);
 }
 
-void CmPictureLosses::BeginPacket(CmSharedHiddenCells hidden, bool usesCabac) {
+void CmPictureLosses::BeginPacket(CmSharedHiddenCells hidden, bool staysInPlace) {
     mDecoding = nullptr;
-    mUsesCabac = usesCabac;
+    mStaysInPlace = staysInPlace;
     mHidden = std::move(hidden);
     mHasHidden = mHasHidden || mHidden;
     std::erase_if(mHeld, [](const SmHeld& held) { return av_buffer_get_ref_count(held.frame->buf[0]) == 1; });
@@ -208,11 +208,10 @@ void CmPictureLosses::Complete(Id packet, bool isKey, bool isInvalid) {
     if (picture != nullptr) missing = FindMissing(*picture, GetWhole(*picture));
     // Ahead of the first complete key picture, none can take the place of an incomplete one, so it keeps its beginning.
     // The last blocks of that can be made up from others, which may be hidden. They seldom reach over more than
-    // madeUpRows. Without arithmetic coding, the decoder finds its way again behind a gap in the data, and then puts
-    // what is hidden in the wrong place.
+    // madeUpRows.
     int firstLostRow = 0;
-    const bool isInPlace = mUsesCabac || (mCodec == SmCodec::H264 && !mHasHidden);
-    if (isKey && !HasCompleteKey() && !isInvalid && !missing.empty() && isInPlace) {
+    const bool showsBeginning = mHasHidden ? mStaysInPlace : isH265Key || mCodec == SmCodec::H264;
+    if (isKey && !HasCompleteKey() && !isInvalid && !missing.empty() && showsBeginning) {
         constexpr int madeUpRows = 64;
         firstLostRow = std::max(missing.front().top - (mHasHidden ? madeUpRows : 0), 0);
     }

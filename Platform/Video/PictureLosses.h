@@ -27,8 +27,9 @@ public:
 
     CmPictureLosses(SmCodec codec, const SmEngineOptions& options);
 
-    // Call this before each packet with what it hides, and whether it uses arithmetic coding.
-    void BeginPacket(CmSharedHiddenCells hidden, bool usesCabac);
+    // Call this before each packet with what it hides, and whether no part of its picture can be in the wrong place if
+    // data is missing.
+    void BeginPacket(CmSharedHiddenCells hidden, bool staysInPlace);
     // Call this for each frame that libavcodec allocates for the packet. Returns false without memory.
     bool AddFrame(const AVFrame& frame, const AVCodecContext& context);
     // Only for H.265. The results are those of libavcodec's decoding functions.
@@ -67,7 +68,7 @@ private:
     bool mHasInvalidSlice = false;       // That picture.
     Owned<AVFrame> mLatest;              // The one before it.
     CmSharedHiddenCells mHidden;         // Those of the current packet.
-    bool mUsesCabac = false;             // The current packet.
+    bool mStaysInPlace = false;          // The current picture. See BeginPacket.
     bool mHasHidden = false;             // In any packet until now.
     bool mErases = false;                // Something has been lost since the last complete key picture.
     // The first incomplete one since the last complete one, and the first complete one behind it.

@@ -351,7 +351,9 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, SmUnit& unit) {
     if (mCodec == SmCodec::MPEG4)
         if (const SmDecoded result = PrepareMpeg4(coded, isKey); result != SmDecoded::NeedMore) return skip(result);
     if (unit.bytes.size() > INT_MAX - MaximumKeptHeaders) return skip(SmDecoded::Unsupported);
-    mLosses.BeginPacket(unit.hidden, coded.usesCabac);
+    // Without arithmetic coding, the decoder finds its way again behind a gap in the data, but not its place. And if
+    // the parameter sets came with an earlier picture, later ones may be lost.
+    mLosses.BeginPacket(unit.hidden, coded.usesCabac && (coded.hasParameters || mHasOwnHeaders));
     if (isKey) PrepareGroup();
 
     const SmDecoded result = Send(coded, unit);
