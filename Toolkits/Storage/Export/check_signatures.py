@@ -69,7 +69,7 @@ SIGNED = re.compile(rb"1 2\n0 (?:11|64) (\w+) 0 0 \d+(?: 0){7}((?: \d+ \d+ 64 \w
 SIGNER = re.compile(rb" ([01]) 5 1 2\n1 ")
 HEADER = struct.Struct("<QQQIHBB")  # See doc/database-record.md.
 LARGEST_CORRECTION = 10_000  # Milliseconds by which a recorder may have moved a camera's time.
-LONGEST_RECORD = 60_000  # Milliseconds that a record may last if it ends in the future, because a clock was ahead.
+IGNORED_CLOCK_ERROR = 60_000  # Milliseconds by which a long record may end in the future.
 
 
 def read_signature(archive):
@@ -146,7 +146,7 @@ def read_column(column):
             header = HEADER.pack(begin, end, flags, len(payload), count, 0, 0)
             if offset != expected or data[offset:offset + HEADER.size] != header or not earliest <= begin <= end:
                 sys.exit(f"The index of {column} does not fit the records")
-            if to_milliseconds(end) > max(time_ns() // 10**6, to_milliseconds(begin) + LONGEST_RECORD):
+            if to_milliseconds(end) > max(time_ns() // 10**6, to_milliseconds(begin)) + IGNORED_CLOCK_ERROR:
                 sys.exit("A record ends in the future. Players leave it out if they have to repair the index")
             yield begin, split_record(begin, end, count, payload)
             expected, earliest = next_offset, max(begin + 1, end)
