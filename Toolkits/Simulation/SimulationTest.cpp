@@ -857,7 +857,7 @@ void Simulate(std::uint64_t seed) try {
 class Recording : public testing::TestWithParam<std::uint64_t> {};
 
 TEST_P(Recording, ArrivesWhole) { Simulate(GetParam()); }
-INSTANTIATE_TEST_SUITE_P(Of, Recording, testing::Values(3, 4, 5, 7, 9, 10, 11, 23));
+INSTANTIATE_TEST_SUITE_P(Of, Recording, testing::Values(3, 4, 5, 7, 9, 10, 11, 23, 29));
 
 TEST(NewSimulations, ArriveWhole) { RunNewSeeds(Simulate); }
 
