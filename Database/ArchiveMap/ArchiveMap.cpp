@@ -351,11 +351,18 @@ CmTimeStamp CmArchiveMap::GetHighestPlace() const {
     return mHighestPlace;
 }
 
-void CmArchiveMap::NotePlace(const CmTable& table) {
-    if (table.GetMetaDataValue(RecordingPlaceKey).empty()) return;
-    const CmTimeStamp place = table.GetRecordingPlace();
+CmTimeStamp CmArchiveMap::TakePlace() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mHighestPlace = GetPlaceAfter(mHighestPlace);
+}
+
+void CmArchiveMap::NotePlace(CmTimeStamp place) {
     const CmScopedCriticalSectionLock lock(mLock);
     mHighestPlace = std::max(mHighestPlace, place);
+}
+
+void CmArchiveMap::NotePlace(const CmTable& table) {
+    if (!table.GetMetaDataValue(RecordingPlaceKey).empty()) NotePlace(table.GetRecordingPlace());
 }
 
 void CmArchiveMap::NoteArrival(CmTable& liveTable) {

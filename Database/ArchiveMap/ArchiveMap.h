@@ -98,6 +98,9 @@ public:
     std::optional<CmTimeStamp> GetPlaceBefore(const std::string& liveName, CmTimeStamp time) const;
     // Returns the highest place in the order of recording that any table of any bank has had.
     CmTimeStamp GetHighestPlace() const;
+    // Returns a place after all tables so far, and before all that are recorded from now on.
+    CmTimeStamp TakePlace();
+    void NotePlace(CmTimeStamp place);
     // Call this for each live table that is loaded, or that has got another place.
     void NotePlace(const CmTable& table);
     // See CmTable::NoteArrival.

@@ -193,8 +193,8 @@ void CmBankOperations::FollowCamera(const CmTable& table, const std::string& cam
     std::string name = table.GetName(), successor = camera;
     const SmDeletedCamera* last = nullptr;
     for (const SmDeletedCamera& change : changes) {
-        if (!NmCommon::EqualsNoCase(change.camera, successor) || table.FindArrival() > change.time ||
-            std::strtoull(table.GetMetaDataValue(FollowedChangeKey).c_str(), nullptr, 10) >= change.time.GetTicks())
+        if (!NmCommon::EqualsNoCase(change.camera, successor) || table.GetRecordingPlace() > change.place ||
+            std::strtoull(table.GetMetaDataValue(FollowedChangeKey).c_str(), nullptr, 10) >= change.place.GetTicks())
             continue;
         last = &change;
         if (change.successor.empty()) break;
@@ -202,7 +202,7 @@ void CmBankOperations::FollowCamera(const CmTable& table, const std::string& cam
     }
     if (last == nullptr) return;
     // Also before it is deleted, because a sticker of the other camera may lock it.
-    if (!NmCommon::EqualsNoCase(successor, camera)) name = mChanges.FollowCamera(name, successor, last->time);
+    if (!NmCommon::EqualsNoCase(successor, camera)) name = mChanges.FollowCamera(name, successor, last->place);
     if (name.empty() || !last->successor.empty()) return;
     TableReservationsScope scope(mContext.reservations);
     mContext.WaitAndReserve(scope, name);

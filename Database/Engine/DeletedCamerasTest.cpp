@@ -279,6 +279,56 @@ TEST_P(Engine, ARecordingFollowsOnlyTheNameThatItsCameraHadThen) {
     EXPECT_EQ(db.Read("Gate"), Numbers(10, 12));
 }
 
+// By how many minutes the server's clock is ahead.
+struct SmWrongClock {
+    const char* name;
+    int atRecording, atRename;
+};
+void PrintTo(const SmWrongClock& c, std::ostream* out) { *out << c.name; }
+class RecordingsAndRenames : public testing::TestWithParam<SmWrongClock> {};
+
+// The server restarts before and after the rename, while the disk is away. Somebody else gets the name.
+TEST_P(RecordingsAndRenames, AreInOneOrderWhateverTheClockSays) {
+    const CmSkippedSyncs skippedSyncs;
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    CmTestDatabase db{SmCatalogue::None};
+    const auto setClock = [&](int minute, int error) {
+        clock.SetWallTime(TimeOfRecord((10'000 + minute + error) * 60));
+    };
+    const auto restart = [&] {
+        db.Start({"a"});
+        SmBankInfo away = db.Describe("b");
+        away.openInBackground = away.fromDocument = true;
+        db->Public_AddBank(away);
+        db->Public_SetStickers({});
+    };
+    setClock(0, GetParam().atRecording);
+    db.Start({"a", "b"});
+    db->Public_SetStickers({});
+    db.Record("Gate", "b", 0, 3);
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db->CheckDiskUsage();
+    setClock(1, GetParam().atRename);
+    restart();
+    db.Record("Gate", "a", 3, 4);
+    db->Public_MakeTableArchiveOfOtherTable("Gate", "Old gate");
+    db.Record("Old gate", "a", 4, 5);
+    db.Record("Gate", "a", 10, 12);
+    restart();
+    setClock(60, 0);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->OpenMonitoredBanks(db.repairInfo);
+    EXPECT_EQ(db.Read("Old gate"), Numbers(0, 5));
+    EXPECT_EQ(db.Read("Gate"), Numbers(10, 12));
+}
+INSTANTIATE_TEST_SUITE_P(, RecordingsAndRenames,
+                         testing::Values(SmWrongClock{"AheadForAWhile", 10, 0},
+                                         SmWrongClock{"AheadByMonths", 100'000, 0},
+                                         SmWrongClock{"BehindAtTheRename", 0, -30},
+                                         SmWrongClock{"WithoutABattery", 0, -9'000}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
 TEST_P(Engine, ADeletionInTwoStepsReachesADiskThatIsAway) {
     db.Record("Gate", "b", 0, 3);
     fs::rename(db.GetPath("b"), db.GetPath("unplugged"));

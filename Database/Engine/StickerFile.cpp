@@ -99,7 +99,8 @@ std::string ToXml(const SmStickerSet& set) {
         if (&run != &set.runs.back()) earlierRuns += (earlierRuns.empty() ? "" : " ") + run;
     std::string text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<stickers" + attribute("server", set.runs.back()) +
                        attribute("version", "1") + attribute("after", earlierRuns) +
-                       attribute("synckey", set.syncKey.value_or(std::string())) + ">\n";
+                       attribute("synckey", set.syncKey.value_or(std::string())) +
+                       attribute("place", std::to_string(set.highestPlace.GetTicks())) + ">\n";
     for (const SmStoredSticker& each : set.stickers) {
         text += (each.deleted ? "  <deleted" : "  <sticker") + attribute("table", each.liveName) +
                 attribute("id", each.sticker.id);
@@ -114,7 +115,7 @@ std::string ToXml(const SmStickerSet& set) {
     for (const SmDeletedCamera& each : set.deletedCameras)
         text += (each.successor.empty() ? "  <deleted_camera" : "  <moved_camera" + attribute("to", each.successor)) +
                 attribute("bank", each.bank) + attribute("table", each.camera) +
-                attribute("time", std::to_string(each.time.GetTicks())) + "/>\n";
+                attribute("time", std::to_string(each.place.GetTicks())) + "/>\n";
     return text + "</stickers>";
 }
 
@@ -130,6 +131,8 @@ std::optional<SmStickerSet> ReadStickerFile(const CmDirectory& bank, const char*
         set.runs = SplitWords(document.Root().FindAttribute("after").value_or(std::string()));
         set.runs.push_back(document.Root().Attribute("server"));
         set.syncKey = document.Root().FindAttribute("synckey");
+        if (document.Root().FindAttribute("place"))  // Earlier versions stored none.
+            set.highestPlace = CmTimeStamp::FromTicks(GetNumber(document.Root(), "place"));
         const auto readSticker = [&](const CmDomElement& child) {
             set.stickers.push_back(ReadSticker(child, set.runs.back()));
         };

@@ -203,8 +203,8 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
     mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
 }
 
-std::string CmTableChanges::FollowCamera(const std::string& name, const std::string& liveName, CmTimeStamp time) {
-    const std::string archive = HandOver(name, liveName, time);
+std::string CmTableChanges::FollowCamera(const std::string& name, const std::string& liveName, CmTimeStamp place) {
+    const std::string archive = HandOver(name, liveName, place);
     mContext.stickerStore.SaveStickers();
     return archive;
 }

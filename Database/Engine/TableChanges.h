@@ -20,7 +20,7 @@ std::string AdjustPasswordToKeyLength(std::string password, encryption_algorithm
 // Returns the password's number in the bank, which stores it if it is new. An empty password has the number 0.
 password_selection_t GetPasswordSelection(ImStorageBank& bank, const std::string& password);
 
-// When the last change of its camera was made that a table has followed after its bank was away, in ticks.
+// The place of the last change of its camera that a table has followed after its bank was away, in ticks.
 inline constexpr char FollowedChangeKey[] = "table:followed";
 
 struct SmMoveSettings {
@@ -52,8 +52,8 @@ public:
     // Fails if a name is reserved.
     void MakeTableArchiveOfOtherTable(const std::string& name, const std::string& liveName);
     // For a table that was away when its camera was handed to the other live table: hands over this table alone, and
-    // notes in it that it has followed the changes up to that time. Returns its name if it has records.
-    std::string FollowCamera(const std::string& name, const std::string& liveName, NmTimeStamp::CmTimeStamp time);
+    // notes in it that it has followed the changes up to that place. Returns its name if it has records.
+    std::string FollowCamera(const std::string& name, const std::string& liveName, NmTimeStamp::CmTimeStamp place);
 
 private:
     std::string HandOver(const std::string& name, const std::string& liveName,

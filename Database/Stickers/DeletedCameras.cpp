@@ -9,32 +9,10 @@
 using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
-namespace {
-
-const auto Tick = NmTimeStamp::CmTimeSpan::FromTicks(1);
-
-}  // namespace
 
 void CmDeletedCameras::Add(const std::string& camera, const std::string& successor,
-                           const std::vector<std::string>& missingBanks, CmTimeStamp time) {
-    for (const SmDeletedCamera& each : mCameras) time = std::max(time, each.time + Tick);
-    for (const std::string& bank : missingBanks) {
-        mCameras.insert({bank, camera, time, successor});
-        time = time + Tick;
-    }
-}
-
-bool CmDeletedCameras::CorrectTimes() {
-    std::vector<SmDeletedCamera> cameras(mCameras.begin(), mCameras.end());
-    std::ranges::stable_sort(cameras, {}, &SmDeletedCamera::time);
-    const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-    CmTimeStamp next;
-    for (SmDeletedCamera& each : cameras) {
-        each.time = std::max(std::min(each.time, now), next);
-        next = each.time + Tick;
-    }
-    const CmCameras previous = std::exchange(mCameras, CmCameras(cameras.begin(), cameras.end()));
-    return mCameras != previous;
+                           const std::vector<std::string>& missingBanks, CmTimeStamp place) {
+    for (const std::string& bank : missingBanks) mCameras.insert({bank, camera, place, successor});
 }
 
 void CmDeletedCameras::Remove(const std::vector<SmDeletedCamera>& cameras) {
@@ -49,7 +27,7 @@ std::vector<SmDeletedCamera> CmDeletedCameras::GetAllOf(const CmDirectory& bank)
     std::vector<SmDeletedCamera> cameras;
     std::ranges::copy_if(mCameras, std::back_inserter(cameras),
                          [&](const SmDeletedCamera& each) { return CmDirectory(each.bank) == bank; });
-    std::ranges::stable_sort(cameras, {}, &SmDeletedCamera::time);
+    std::ranges::stable_sort(cameras, {}, &SmDeletedCamera::place);
     return cameras;
 }
 

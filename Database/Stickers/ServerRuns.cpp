@@ -4,8 +4,6 @@
 
 #include "Primitives/GUID/GUID.h"
 
-using NmTimeStamp::CmTimeStamp;
-
 namespace NmDatabase {
 
 const std::string& CmServerRuns::GetCurrent() const {
@@ -32,7 +30,6 @@ bool CmServerRuns::IsOurs(const std::string& run) const {
 void CmServerRuns::BeginNext() {
     mEarlier.push_back(GetCurrent());
     mCurrent.clear();
-    mBeginTime = std::max(mBeginTime, CmTimeStamp(NmTimeStamp::SmStampKind::Now));
 }
 
 CmServerRuns::SmFollowed CmServerRuns::Follow(const std::vector<std::string>& runs) {

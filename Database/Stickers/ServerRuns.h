@@ -10,16 +10,12 @@
 #include <string>
 #include <vector>
 
-#include "Primitives/TimeStamp/TimeStamp.h"
-
 namespace NmDatabase {
 
 class CmServerRuns {
 public:
     // Returns the id of the current run, which is made up when it is needed first.
     const std::string& GetCurrent() const;
-    // Returns when the current run began, or 1970 for the first one. If the clock was set back, that is in the future.
-    NmTimeStamp::CmTimeStamp GetBeginTime() const { return mBeginTime; }
     // Returns the earlier runs, oldest first, and the current one. Only the last thousand are kept.
     std::vector<std::string> GetAll() const;
     bool IsOurs(const std::string& run) const;
@@ -38,7 +34,6 @@ public:
 private:
     mutable std::string mCurrent;
     std::vector<std::string> mEarlier;
-    NmTimeStamp::CmTimeStamp mBeginTime;
 };
 
 }  // namespace NmDatabase

@@ -40,7 +40,9 @@ struct SmDeletedCamera {
 
     std::string bank;  // Its path.
     std::string camera;
-    NmTimeStamp::CmTimeStamp time;
+    // In the order of recording; see Table/RecordingOrder.h. It tells which recordings are older, whatever the clock
+    // said.
+    NmTimeStamp::CmTimeStamp place;
     std::string successor = {};  // The other live table, if there is one.
 };
 
@@ -51,6 +53,8 @@ struct SmStickerSet {
     std::list<SmStoredSticker> stickers;
     std::set<SmInheritedSticker> inherited;
     std::set<SmDeletedCamera> deletedCameras = {};
+    // See CmArchiveMap::GetHighestPlace. The table that has it can be in a bank that is away at the next start.
+    NmTimeStamp::CmTimeStamp highestPlace = {};
     // The bank's sync key when the set was stored. Each program that opens the bank for writing makes up another one.
     // Earlier versions stored none.
     std::optional<std::string> syncKey = {};

@@ -183,7 +183,7 @@ std::uint64_t CmStickers::GetStickerRevision() const {
 
 SmStickerSet CmStickers::GetStickerSet() const {
     const CmScopedCriticalSectionLock lock(mLock);
-    SmStickerSet set{mRuns.GetAll(), {}, {}, mDeletedCameras.GetAll()};
+    SmStickerSet set{mRuns.GetAll(), {}, {}, mDeletedCameras.GetAll(), mArchives.GetHighestPlace()};
     for (const auto& [key, change] : mChanges) {
         SmStoredSticker stored{
             key.first.GetText(), {key.second.GetText(), {}, {}}, change.time, change.run, change.deleted};
@@ -208,8 +208,10 @@ void CmStickers::RestoreStickers(const SmStickerSet& stored) {
         if (ReplacesSticker(each)) RestoreSticker(each);
     for (const SmInheritedSticker& each : stored.inherited) Inherit(each.liveName, {each.owner, each.id});
     for (const auto& each : mLiveTables) UpdateLocks(each.first);
-    // What is recorded after the arrival of a bank is newer in any case.
-    if (mDeletedCameras.CorrectTimes() || mRevision == 0) ++mRevision;
+    // What is recorded from now on comes after all of these. Earlier versions have stored only the cameras.
+    mArchives.NotePlace(stored.highestPlace);
+    for (const SmDeletedCamera& each : stored.deletedCameras) mArchives.NotePlace(each.place);
+    if (mRevision == 0) ++mRevision;
 }
 
 void CmStickers::FollowRuns(const SmStickerSet& stored) {
@@ -276,10 +278,9 @@ void CmStickers::BeginRun() {
 void CmStickers::NoteDeletedCamera(const std::string& camera, const std::string& successor,
                                    const std::vector<std::string>& missingBanks) {
     const CmScopedCriticalSectionLock lock(mLock);
-    // The clock may have been set back since the bank left.
-    const CmTimeStamp time = std::max(CmTimeStamp(SmStampKind::Now), mRuns.GetBeginTime());
-    mDeletedCameras.Add(camera, successor, missingBanks, time);
-    if (!missingBanks.empty()) ++mRevision;
+    if (missingBanks.empty()) return;
+    mDeletedCameras.Add(camera, successor, missingBanks, mArchives.TakePlace());
+    ++mRevision;
 }
 
 void CmStickers::ForgetDeletedCameras(const std::vector<SmDeletedCamera>& cameras) {
