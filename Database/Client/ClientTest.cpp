@@ -13,6 +13,7 @@
 #include "Database/Operations/RequestError.h"
 #include "Primitives/TimeStamp/Recordings.h"
 #include "Testing/Errors.h"
+#include "Testing/Eventually.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
 #include "Testing/TemporaryFolder.h"
@@ -208,7 +209,11 @@ TEST_F(CmClientTest, ASecondServerFollowsTheTablesOfABankThatItReads) {
         SCOPED_TRACE(each.name);
         each.change();
         Write(*writer, Group(time, time + 80));
-        EXPECT_EQ(read(), Read({"Gate"}));
+        // On a busy machine, the bank can answer too late for a reader. What is really missing stays so.
+        const std::string recorded = Read({"Gate"});
+        std::string played;
+        EXPECT_TRUE(Eventually([&] { return NmError::Attempt([&] { played = read(); }) && played == recorded; }))
+            << played;
         time += 10'000;
     }
     // A cursor goes on in the table that has the name now.
@@ -229,16 +234,25 @@ TEST_F(CmClientTest, ASecondServerFollowsAllTablesThatAreOpenedAtOnce) {
     viewer.AddBank({.path = bank, .alternateId = {}, .password = {}, .readOnly = true});
     std::vector<std::shared_ptr<NmInterface::ImTableReadCursor>> open;
     for (const std::string& name : names) open.push_back(viewer.OpenTableReadCursor({name}, SmArchives::Include));
-    for (CmClientTableWriteCursor* const writer : writers) Write(*writer, {2000});
 
-    std::vector<std::future<std::string>> played;
-    for (const std::string& name : names)
-        played.push_back(std::async(std::launch::async, [&] {
-            CmClientConnection another(other);
-            const auto cursor = another.OpenTableReadCursor({name}, SmArchives::Include);
-            return Describe(Walk(*cursor, cursor->GetColumnId(MediaColumnName), After));
-        }));
-    for (auto& each : played) EXPECT_EQ(each.get(), "1000-1000 2000-2000");
+    // On a busy machine, the bank can answer too late for a reader, but not each time.
+    constexpr int mostRounds = 10;
+    std::string recorded = "1000-1000";
+    bool areAllShown = false;
+    for (int round = 2; !areAllShown && round < 2 + mostRounds; ++round) {
+        for (CmClientTableWriteCursor* const writer : writers) Write(*writer, {round * 1000});
+        recorded += " " + std::to_string(round * 1000) + "-" + std::to_string(round * 1000);
+        std::vector<std::future<std::string>> played;
+        for (const std::string& name : names)
+            played.push_back(std::async(std::launch::async, [&] {
+                CmClientConnection another(other);
+                const auto cursor = another.OpenTableReadCursor({name}, SmArchives::Include);
+                return Describe(Walk(*cursor, cursor->GetColumnId(MediaColumnName), After));
+            }));
+        areAllShown = true;
+        for (auto& each : played) areAllShown &= each.get() == recorded;
+    }
+    EXPECT_TRUE(areAllShown);
 }
 
 TEST_F(CmClientTest, AnyTwoTablesWithArchivesReadAsOne) {

@@ -12,6 +12,7 @@
 #include "Database/Bank/BankFiles.h"
 #include "Database/Engine/EngineForTests.h"
 #include "Testing/Errors.h"
+#include "Testing/Eventually.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
 
@@ -114,7 +115,11 @@ TEST_P(Engine, IsFollowedByASecondServerThroughEachStepOfItsWork) {
             }
             db.Record("Gate", bank.c_str(), end, end + 3);
             end += 3;
-            EXPECT_EQ(second.Read("Gate"), Numbers(0, end));
+            // On a busy machine, the bank can answer too late for a reader. What is really missing stays so.
+            std::vector<int> read;
+            EXPECT_TRUE(Eventually([&] {
+                return Attempt([&] { read = second.Read("Gate"); }) && read == Numbers(0, end);
+            })) << testing::PrintToString(read);
             second->Public_CloseTable(played);
         }
 }

@@ -1,11 +1,10 @@
 // The real background workers around a test database, started and stopped in the server's order.
 #pragma once
 
-#include <chrono>
 #include <initializer_list>
-#include <thread>
 
 #include "Database/Engine/DatabaseForTests.h"
+#include "Testing/Eventually.h"
 
 namespace NmTesting {
 
@@ -57,14 +56,5 @@ private:
     NmDatabase::CmArchiveThreadPool mLowPriorityPool{mDatabase.events}, mHighPriorityPool{mDatabase.events};
     NmDatabase::CmArchiveTaskManager mTasks{mLowPriorityPool, mHighPriorityPool, mDeletePool};
 };
-
-// Polls for something that the workers will bring about. Returns false if it has not happened after five minutes.
-template <class Condition>
-bool Eventually(const Condition& condition) {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(5);
-    for (; !condition(); std::this_thread::sleep_for(std::chrono::milliseconds(5)))
-        if (std::chrono::steady_clock::now() > deadline) return false;
-    return true;
-}
 
 }  // namespace NmTesting
