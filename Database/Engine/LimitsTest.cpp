@@ -730,9 +730,9 @@ TEST_P(Engine, WhatAnEarlierVersionHasRecordedGoesFirstAlsoIfItsClockWasAhead) {
     ExpectASizeLimitDeletesTheFirst(archives, "a");
 }
 
-// The last possible time, and one after that.
+// The end of the year 9999, the last possible time, and one after that.
 TEST_P(Engine, ATableWithAnImpossiblePlaceStopsNoCamera) {
-    for (const char* const place : {"1833029933770955", "9223372036854775807"}) {
+    for (const char* const place : {"253402300799999", "1833029933770955", "9223372036854775807"}) {
         db.Record("Gate", "b", 0, 1);
         const CmTablePtr archive = db->Public_OpenTable(db.Split("Gate"));
         db->Public_SetMetaDataOfTable(*archive, RecordingPlaceKey, place);
