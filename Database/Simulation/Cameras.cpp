@@ -252,16 +252,37 @@ void EmptyDisk(CmSite& site) {
     site.Note(disk.bank);
 }
 
-void RenameCamera(CmSite& site) {
-    SmCamera& camera = site.DrawCamera();
-    if (!site.AreDisksWell() || !camera.expected.stickers.empty()) return;
+void Rename(CmSite& site, SmCamera& camera, const std::string& name) {
     CloseRecorder(site, camera);
-    const std::string before = std::exchange(camera.name, camera.label + " " + std::to_string(site.hour));
+    const std::string before = std::exchange(camera.name, name);
+    if (site.disks.all[camera.disk].isAway) camera.disk = camera.disk == 0 ? 1 : 0;
     site.AskUntilDone([&] {
         if (Exists(site, before)) site.database->Public_MakeTableArchiveOfOtherTable(before, camera.name);
         OpenRecorder(site, camera);
     });
-    site.Note(camera.name);
+    site.Note(before + " becomes " + name);
+}
+
+// The recordings on a missing disk follow when it returns.
+bool CanBeRenamed(const CmSite& site, const SmCamera& camera) {
+    return camera.expected.stickers.empty() && (site.AreDisksWell() || !camera.expected.hasPoorDisks);
+}
+
+void RenameCamera(CmSite& site) {
+    SmCamera& camera = site.DrawCamera();
+    if (CanBeRenamed(site, camera)) Rename(site, camera, camera.label + " " + std::to_string(site.hour));
+}
+
+// Their names were mixed up.
+void ExchangeNames(CmSite& site) {
+    SmCamera &first = site.DrawCamera(), &second = site.DrawCamera();
+    // An older copy of a disk would bring the old names back.
+    if (&first == &second || first.expected.hasPoorDisks) return;
+    if (!CanBeRenamed(site, first) || !CanBeRenamed(site, second)) return;
+    const std::string name = first.name, other = second.name;
+    Rename(site, first, "Exchanged " + std::to_string(site.hour));
+    Rename(site, second, name);
+    Rename(site, first, other);
 }
 
 void EncryptCamera(CmSite& site) {
@@ -294,6 +315,7 @@ std::vector<SmEvent> GetCameraEvents() {
         {"A camera moves to another disk", 1, MoveCamera},
         {"A disk is emptied", 1, EmptyDisk},
         {"A camera is renamed", 1, RenameCamera},
+        {"Two cameras exchange their names", 1, ExchangeNames},
         {"A camera's recordings are encrypted", 1, EncryptCamera},
     };
 }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <fstream>
 #include <functional>
 #include <iterator>
 #include <stdexcept>
@@ -160,11 +161,12 @@ void HoldDeletedSpace(CmSite& site) {
 
 std::string GetPathOfMissing(const CmSite& site, const SmDisk& disk) { return site.GetPath(disk) + ".away"; }
 
-// The disk's folder gives way to an empty mount point.
+// The disk's folder gives way to a mount point that cannot be written. A file in its place does the same for root.
 void TakeOutDisk(CmSite& site) {
     if (!site.AreDisksWell() || site.disks.power) return;
     SmDisk& disk = site.DrawFrom(site.disks.all);
     fs::rename(site.GetPath(disk), GetPathOfMissing(site, disk));
+    std::ofstream(site.GetPath(disk)).flush();
     disk.isAway = true;
     for (SmCamera& camera : site.cameras)
         if (&site.disks.all[camera.disk] == &disk) CloseRecorder(site, camera);
@@ -176,12 +178,11 @@ void ReturnDisk(CmSite& site) {
     for (SmDisk& disk : site.disks.all) {
         if (!disk.isAway) continue;
         const std::string path = site.GetPath(disk);
-        if (fs::exists(path)) throw std::runtime_error("Something was written in place of the missing disk");
+        if (!fs::remove(path)) throw std::runtime_error("The mount point of the missing disk is gone");
         fs::rename(GetPathOfMissing(site, disk), path);
         disk.isAway = false;
         for (const SmForeignSticker& each : std::exchange(disk.foreignStickers, {}))
             site.cameras[each.camera].expected.AddSticker(each.id, each.time, site.now);
-        if (!disk.isKnown) site.RestartServer();
         site.Note(disk.bank);
     }
 }

@@ -29,7 +29,6 @@ using CmContents = std::map<std::string, std::set<std::size_t>>;
 struct SmDisk {
     std::string bank;
     bool isAway = false;
-    bool isKnown = true;                              // False if the server was started without it.
     std::vector<SmForeignSticker> foreignStickers{};  // Made on another server, while the disk was there.
     CmContents backup{};                              // What the disk's older copy holds, if there is one.
 };

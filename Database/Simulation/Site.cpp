@@ -195,10 +195,7 @@ bool CmSite::AreDisksWell() const {
 void CmSite::StartServer() {
     std::vector<std::string> banks;
     NmDatabase::CmStickerList stickers;
-    for (SmDisk& disk : disks.all) {
-        disk.isKnown = !disk.isAway;
-        if (disk.isKnown) banks.push_back(GetPath(disk));
-    }
+    for (const SmDisk& disk : disks.all) banks.push_back(GetPath(disk));
     for (const SmCamera& camera : cameras)
         for (const auto& [id, time] : camera.expected.stickers)
             stickers.push_back({camera.name, {id, time.GetBegin(), time.GetEnd()}});
