@@ -15,6 +15,7 @@
 #include "Database/Column/TableColumn.h"
 #include "Database/Storage/DatabaseStorage.h"
 #include "Primitives/Clock/Clock.h"
+#include "Primitives/Thread/Deadline.h"
 
 using NmError::CmError;
 using NmTimeStamp::CmTimeSlice;
@@ -445,23 +446,25 @@ void CmRepairPass::ReportDamages() {
 }
 
 // What a disk cannot read for a moment would be missing in the stored indexes for good. So they are stored if it can
-// read everything, or if it still reads the same after some seconds.
+// read everything, or if it still reads the same after some seconds. A bad sector can make each pass take that long.
 SmPassResult RunPass(CmColumnData& data, SmRepairInfo& info, SmRepairDepth depth, SmUnsavedIndexes unsaved)
     NM_REQUIRES(ColumnLock) {
-    constexpr int fewestTries = 3, mostTries = 10;
-    constexpr std::chrono::seconds pause(2);
+    constexpr int mostTries = 10, stepsOfPause = 20;
+    constexpr std::chrono::milliseconds step(100);
+    const auto longestMoment = NmThread::CmDeadline::After(CmTimeSpan::FromSeconds(5));
     std::size_t most = 0;
     for (int tries = 1;; ++tries) {
+        const bool isLate = longestMoment.IsOver();
         CmRepairPass pass(data, info, depth, unsaved);
         if (const SmPassResult result = pass.Find(); result != SmPassResult::Done) return result;
         const std::size_t count = pass.CountRecords();
-        if (!pass.HasUnreadableBytes() || !data.bank.IsWritable() || (tries >= fewestTries && count == most)) {
+        if (!pass.HasUnreadableBytes() || !data.bank.IsWritable() || (isLate && count == most)) {
             pass.Save();
             return SmPassResult::Done;
         }
         if (tries == mostTries) data.files.ThrowInconsistency(NM_LOCATION, "The block files cannot be read!");
         most = std::max(most, count);
-        NmThread::CmClock::Sleep(pause);
+        for (int i = 0; i != stepsOfPause && !info.IsStopRequested(); ++i) NmThread::CmClock::Sleep(step);
     }
 }
 
