@@ -983,6 +983,16 @@ TEST_F(StorageExport, TheScriptCountsTheRecordsThatArePlayed) {
     }
 }
 
+TEST_F(StorageExport, TheScriptDependsOnNoClock) {
+    const std::int64_t begin = TimeOf(60'000'000'000), end = begin + 300'000;  // One group, about the year 2100.
+    const std::vector<std::uint8_t> payload(10);
+    mCamera.AddRecords({MakeVideoPacket(SmVideoCodec::H264, payload, begin, begin),
+                        MakeVideoPacket(SmVideoCodec::H264, payload, end, begin)});
+    ASSERT_EQ(Export({.source = Camera(), .options = Generate, .begin = begin, .end = end}).status, StatusSuccess);
+    EXPECT_THAT(CmProgram({"python3", SCRIPT, mFolder / "case/gate"}).ReadAll(),
+                testing::StartsWith("1 records verified"));
+}
+
 TEST_F(StorageExport, KeepsSignedBlocksAndBarePicturesAsTheyWereSigned) {
     mCamera.AddRecords(MakeVideoClip({.pictures = 10}));
     const CmTestServer server;

@@ -25,7 +25,6 @@ import struct
 import subprocess
 import sys
 import tempfile
-from time import time_ns
 from xml.etree import ElementTree
 
 
@@ -39,7 +38,7 @@ FILES = re.compile(
     rf"|({'|'.join(COLUMNS)})/((pindex|cindex|sindex\d+)\.idx|block\d+\.blk|Public Key Certificate\.xml)?")
 # Players find no table with one of these names.
 RESERVED = re.compile(
-    rb" *|.*([\\\0-\x1f\x7f]|\xc2[\x80-\x9f]|\xef\xbf[\xbe\xbf]).*|lost\+found|synckey|desktop\.ini"
+    rb" *|\.\.|.*([\\\0-\x1f\x7f]|\xc2[\x80-\x9f]|\xef\xbf[\xbe\xbf]).*|lost\+found|synckey|desktop\.ini"
     rb"|__testing_writable__|(bank_owner|bankchk|identitycheck|no_stickers|postponed_repairs)\.txt"
     rb"|(archives_cache|cache|config(_copy|\.backup)?|stickers(_copy)?)\.xml(\.tmp|,corrupt)?", re.I | re.S)
 ARCHIVE = rb"_local_\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d(_\d+)?"  # What follows a table's name in that of its archives.
@@ -69,7 +68,7 @@ SIGNED = re.compile(rb"1 2\n0 (?:11|64) (\w+) 0 0 \d+(?: 0){7}((?: \d+ \d+ 64 \w
 SIGNER = re.compile(rb" ([01]) 5 1 2\n1 ")
 HEADER = struct.Struct("<QQQIHBB")  # See doc/database-record.md.
 LARGEST_CORRECTION = 10_000  # Milliseconds by which a recorder may have moved a camera's time.
-IGNORED_CLOCK_ERROR = 60_000  # Milliseconds by which a long record may end in the future.
+LARGEST_DELAY = 60_000  # Milliseconds by which a record may end after its packets. Players ignore that much.
 
 
 def read_signature(archive):
@@ -135,7 +134,7 @@ def read_index(column):
 
 
 def read_column(column):
-    """Yields the begin and the packets of each record. The records must follow each other in time and on the disk."""
+    """Yields the begin, end and packets of each record. The records must follow each other in time and on the disk."""
     earliest = 0
     for number, entries in itertools.groupby(read_index(column), lambda entry: entry[3]):
         block, expected = column / f"block{number}.blk", 0
@@ -146,9 +145,7 @@ def read_column(column):
             header = HEADER.pack(begin, end, flags, len(payload), count, 0, 0)
             if offset != expected or data[offset:offset + HEADER.size] != header or not earliest <= begin <= end:
                 sys.exit(f"The index of {column} does not fit the records")
-            if to_milliseconds(end) > max(time_ns() // 10**6, to_milliseconds(begin)) + IGNORED_CLOCK_ERROR:
-                sys.exit("A record ends in the future. Players leave it out if they have to repair the index")
-            yield begin, split_record(begin, end, count, payload)
+            yield begin, end, split_record(begin, end, count, payload)
             expected, earliest = next_offset, max(begin + 1, end)
         if expected != len(data):
             sys.exit(f"There is something behind the last record of {block}")
@@ -174,13 +171,17 @@ def to_milliseconds(time):
     return time // 10_000 - 11_644_473_600_000
 
 
-def check_time(begin, packet):
-    """Requires that the record has the time of its first packet. See doc/packets.md for the packets."""
-    if packet[:2] == b"\xff\xd8":
-        return  # A bare JPEG image has no time.
-    offset = 20 if packet[:2] == b"\x00\x10" else 12
-    time = int.from_bytes(packet[offset:offset + 8], "big", signed=True)
-    if abs(to_milliseconds(begin) - time) > LARGEST_CORRECTION:
+def read_times(packet, record_begin):
+    """Returns the begin and end of a packet in milliseconds. See doc/packets.md."""
+    kind, *times = struct.unpack_from(">H10x2q", packet)
+    # A bare JPEG image has no time. A video packet has that of its key frame first, and only a block has an end.
+    return (record_begin,) * 2 if kind == 0xFFD8 else (times[kind == 0x10], times[kind <= 0x10])
+
+
+def check_times(begin, end, packets):
+    """Requires that the record has the times of its packets."""
+    times = [read_times(packet, begin) for packet in packets]
+    if abs(begin - times[0][0]) > LARGEST_CORRECTION or end > max(last for _, last in times) + LARGEST_DELAY:
         sys.exit("A record has another time than its packets")
 
 
@@ -236,8 +237,10 @@ def find_parts(table):
     """Returns the folders that are played as this table, in the order in which they were recorded."""
     # Names are compared as bytes, of which only the letters A to Z have no case.
     bank, table_name, parts = table.parent, os.fsencode(table.name).lower(), {}
-    if RESERVED.fullmatch(table_name) or table.samefile("."):
-        sys.exit(f"{table} is not a table's name, or it is the working directory, which could be behind a link")
+    if RESERVED.fullmatch(table_name):
+        sys.exit(f"{table} does not end with the name of a table")
+    if table.samefile("."):
+        sys.exit("The working directory could be behind a link. Go to the exported folder, and name the table")
     for path in bank.rglob("*"):
         if path.is_symlink() or not (path.is_dir() or path.is_file()):
             sys.exit(f"{path} is a link or a special file")
@@ -261,9 +264,9 @@ def read_table(table):
     """Yields as read_played does."""
     for part in find_parts(table):
         signatures = read_column(part / SIGNATURES)
-        for begin, packets in read_column(part / MEDIA):
-            check_time(begin, packets[0])
-            signed_begin, signature = next(signatures, (None, [None]))
+        for begin, end, packets in read_column(part / MEDIA):
+            check_times(to_milliseconds(begin), to_milliseconds(end), packets)
+            signed_begin, _, signature = next(signatures, (None, None, [None]))
             yield bytes(signature[0]) if signed_begin == begin else None, packets
         if next(signatures, None):
             sys.exit(f"{part} has a signature without a record")
@@ -299,7 +302,7 @@ if __name__ == "__main__":
     path, *played = [pathlib.Path(argument).absolute() for argument in sys.argv[1:]]
     file = path / SIGNATURES / "Public Key Certificate.xml" if path.is_dir() else path
     if not file.exists():
-        sys.exit("There are no signatures")
+        sys.exit(f"{path} is neither a signed table nor a certificate file")
     try:
         key_in_file = base64.b64decode(ElementTree.parse(file).findtext("public_key"))
         if path.is_dir() or played:
