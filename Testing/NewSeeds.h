@@ -21,7 +21,7 @@ void RunNewSeeds(Simulate&& simulate) {
     const auto end = CmClock::now() + std::chrono::seconds(std::atoi(seconds));
     std::uint64_t seed = first != nullptr ? std::strtoull(first, nullptr, 10) : std::random_device()();
     do {
-        std::cout << "Seed " << seed << std::endl;  // A crash prints nothing else.
+        std::cout << "Running ./check --simulate 1 " << seed << std::endl;  // A crash prints nothing else.
         simulate(seed++);
     } while (CmClock::now() < end);
 }
