@@ -23,7 +23,6 @@ constexpr std::int64_t LongestTimeRemembered = 600'000;
 constexpr std::uint64_t MostBytesSearched = 64 << 20;
 // After this time, it tries the start of the sequence, where the camera was connected, before it goes back any further.
 constexpr std::int64_t LongestTimeSearched = 600'000;
-constexpr std::int64_t LongestOverlap = NmTimeStamp::LongestRecordOverlap.GetMilliseconds();
 // Sound can begin within the record of video before it, but by no more than this. A record that begins earlier shows
 // that no picture before it lasts until now.
 constexpr std::int64_t LongestSoundDelay = 10'000;
@@ -92,7 +91,8 @@ void CmVideoReader::SmEntry::SetRecord(CmRecord video) {
 
 bool CmVideoReader::SmEntry::MayPrecede(const SmEntry& later) const {
     if (!record || !later.record) return true;
-    if (begin != later.begin) return std::max(end - LongestOverlap, searchedUntil) < later.begin;
+    if (begin != later.begin)
+        return std::max(end - NmTimeStamp::LongestRecordOverlap.GetMilliseconds(), searchedUntil) < later.begin;
     const ImMediaData &first = *pictures.front().data, &laterFirst = *later.pictures.front().data;
     return std::equal(first.GetMediaBodyPointer(), first.GetMediaBodyPointer() + first.GetMediaBodySize(),
                       laterFirst.GetMediaBodyPointer(),

@@ -10,7 +10,6 @@ namespace NmToolkit {
 namespace {
 
 constexpr std::size_t Capacity = 3;
-constexpr std::int64_t LongestOverlap = NmTimeStamp::LongestRecordOverlap.GetMilliseconds();
 
 bool Spans(const ImData& record, std::int64_t time) {
     return record.GetBeginTimeStamp() <= time && time <= record.GetEndTimeStamp();
@@ -175,7 +174,8 @@ bool CmCache::EndsAtTurn(const SmMove& step, std::int64_t start, const ImData& r
     bool isTurn = isForward ? begin < start : begin > start;
     if (!isTurn && known != mRecords.end() && IsVideoRecord(**known) && IsVideoRecord(record)) {
         const std::int64_t earlierEnd = isForward ? (*known)->GetEndTimeStamp() : end;
-        isTurn = begin == start || std::max(begin, start) + LongestOverlap <= earlierEnd;
+        isTurn = begin == start ||
+                 std::max(begin, start) + NmTimeStamp::LongestRecordOverlap.GetMilliseconds() <= earlierEnd;
     }
     if (!isTurn) return false;
     mSourcePosition.reset();
