@@ -949,6 +949,13 @@ TEST_F(StorageExport, TheScriptCountsTheRecordsThatArePlayed) {
         {"AnotherLetterThatLooksAlike", changeSource("\u212Aran"), false},
         {"AnotherFolderIsNotNamedInUtf8", [](const auto& changed) { fs::create_directory(changed + "H\xFCtte"); },
          false},
+        {"FilesOfAnotherComputer",
+         [](const auto& changed) {
+             for (const char* const file : {"._Kran", "Kran/.DS_Store", "Kran/._config.xml"})
+                 WriteText(changed + file, "icon");
+             WriteText(changed + "Kran/" + MediaColumnName + "/._block0.blk", "icon");
+         },
+         false},
         {"NameOfAFile", rename("identitycheck.txt"), true},
         {"NameOfAnInterruptedSplit", rename("Kran_TEMP"), true},
         {"FolderIsALink",

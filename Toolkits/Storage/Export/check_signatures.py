@@ -33,8 +33,9 @@ SIGNATURES = "2df16e48-06be-11e1-a0ff-e1314924019b"
 COLUMNS = [MEDIA, SIGNATURES, "8b742df9-5ba1-49df-ace1-66e54f5dc295", "908d3e34-3510-4372-9e3f-20c53b92490a",
            "f3f39289-0372-410d-8936-802b1e627567"]
 # What may lie in a folder that is played; see doc/database-bank-folder.md. The paths of folders end with a slash.
+# Some computers add .DS_Store and ._* when they copy a folder. Players pass over them.
 FILES = re.compile(
-    r"desktop\.ini|(config|config_copy)\.xml"
+    r"desktop\.ini|(config|config_copy)\.xml|(.*/)?(\._[^/]+|\.DS_Store)"
     rf"|({'|'.join(COLUMNS)})/((pindex|cindex|sindex\d+)\.idx|block\d+\.blk|Public Key Certificate\.xml)?")
 # Players find no table with one of these names.
 RESERVED = re.compile(
@@ -149,7 +150,7 @@ def read_column(column):
             expected, earliest = next_offset, max(begin + 1, end)
         if expected != len(data):
             sys.exit(f"There is something behind the last record of {block}")
-    if {f"block{entry[3]}.blk" for entry in read_index(column)} != {block.name for block in column.glob("*.blk")}:
+    if {f"block{entry[3]}.blk" for entry in read_index(column)} != {block.name for block in column.glob("block*.blk")}:
         sys.exit(f"The index of {column} lacks records")
 
 
