@@ -19,6 +19,9 @@ constexpr auto LargestCorrection = NmTimeStamp::CmTimeSpan::FromMilliseconds(900
 // Only a slow camera has the second interval between two pictures, and the first one must be confirmed.
 constexpr auto SmallestJump = NmTimeStamp::CmTimeSpan::FromSeconds(60),
                SlowInterval = NmTimeStamp::CmTimeSpan::FromSeconds(10);
+// Longer ones could move a group far beyond the next one: the B pictures of a slow camera look like a clock that was
+// set back, and a clock can be set forward again.
+constexpr auto LongestKeptInterval = NmTimeStamp::CmTimeSpan::FromMilliseconds(400);
 
 // Changes the times in a copy of the packet, because other consumers may be reading the original.
 template <class Packet, class SetTimes>
@@ -59,7 +62,8 @@ CmTimeStamp CmItemTimes::FindTime(const CmTimeStamp& time, bool startsGroup) {
     const CmTimeStamp previous = mLatestStamp;
     mLatestStamp = startsGroup || previous > time + LargestCorrection ? time : std::max(time, previous);
     if (!mLast || (startsGroup && isBehind)) return *(mLast = time);
-    return *(mLast = isBehind && time > previous ? *mLast + (time - previous) : GetRisingTime(time, *mLast));
+    if (isBehind && time > previous) return *(mLast = *mLast + std::min(time - previous, LongestKeptInterval));
+    return *(mLast = GetRisingTime(time, *mLast));
 }
 
 }  // namespace NmToolkit

@@ -2,7 +2,8 @@
 //
 // Cameras repeat times, correct their clocks by some milliseconds, or stamp pictures in the order in which they are
 // shown. Such an item moves to the next free millisecond. A new group that is earlier by more than 900 ms means that
-// the clock was set back, and keeps its time. If that happens within a group, the rest of it keeps its intervals.
+// the clock was set back, and keeps its time. If that happens within a group, the rest of it keeps its intervals,
+// up to 400 ms each.
 //
 // Within a group, a jump of more than a minute counts only once the next picture confirms it. Until then, the picture
 // also moves to the next free millisecond, so that a single wrong stamp moves no other picture.
