@@ -262,29 +262,33 @@ TEST(RecordedTwice, FilledGapsAreInTheirPlaceInAFilm) {
     }
 }
 
-// The key frame seems to be earlier than the whole recording before it, but all others follow that recording.
+// The key frame seems to be earlier than the whole recording before it, but all others follow that recording, at once
+// or after a pause in which only the microphone was recorded.
 TEST(RecordedTwice, AKeyFrameThatIsStampedAnHourBehindMovesNothingInAFilm) {
-    const CmTestServer server;
-    CmTestRecording(server, "microphone").Add(MakeAudioClip({.milliseconds = 8000}));
-    CmTestRecording(server, "gate").Add(MakeVideoClip({.pictures = 100}));
-    CmClip group;
-    for (const SmClipPacket& each : MakeVideoClip({.groupLength = 25, .beginTime = ClipBeginTime + 4000})) {
-        const std::int64_t keyTime = ClipBeginTime + 4000 - 3'600'000;
-        group.push_back(MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, each.GetPayload(),
-                                        group.empty() ? keyTime : each.time, keyTime));
-    }
-    CmTestRecording(server, "gate")
-        .Add({group.front()})
-        .Add({group.begin() + 1, group.end()})
-        .Add(MakeVideoClip({.pictures = 75, .beginTime = ClipBeginTime + 5000}));
-    const CmTemporaryFolder folder;
-    CmMKVExportToolkit film(DescribeFilmWithSound(server, folder / "film.mkv"));
-    EXPECT_EQ(RunExport(film), StatusSuccess);
-    for (const std::string track : {"0:v", "0:a"}) {
-        const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", track);
-        ASSERT_EQ(times.size(), 200u) << track;
-        for (std::size_t i = 0; i < times.size(); ++i)
-            ASSERT_NEAR(times[i], static_cast<std::int64_t>(i) * PictureInterval, PictureInterval) << track;
+    for (const int pause : {0, 3000}) {
+        SCOPED_TRACE(pause);
+        const CmTestServer server;
+        const std::int64_t second = ClipBeginTime + 4000 + pause, keyTime = second - 3'600'000;
+        CmTestRecording(server, "microphone").Add(MakeAudioClip({.milliseconds = 8000 + pause}));
+        CmTestRecording(server, "gate").Add(MakeVideoClip({.pictures = 100}));
+        CmClip group;
+        for (const SmClipPacket& each : MakeVideoClip({.groupLength = 25, .beginTime = second}))
+            group.push_back(MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, each.GetPayload(),
+                                            group.empty() ? keyTime : each.time, keyTime));
+        CmTestRecording(server, "gate")
+            .Add({group.front()})
+            .Add({group.begin() + 1, group.end()})
+            .Add(MakeVideoClip({.pictures = 75, .beginTime = second + 1000}));
+        const CmTemporaryFolder folder;
+        CmMKVExportToolkit film(DescribeFilmWithSound(server, folder / "film.mkv"));
+        EXPECT_EQ(RunExport(film), StatusSuccess);
+        for (const std::string track : {"0:v", "0:a"}) {
+            const bool isVideo = track == "0:v";
+            const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", track);
+            ASSERT_EQ(std::ssize(times), 200 + (isVideo ? 0 : pause / PictureInterval)) << track;
+            for (std::int64_t i = 0; i < std::ssize(times); ++i)
+                ASSERT_NEAR(times[i], i * PictureInterval + (isVideo && i > 100 ? pause : 0), PictureInterval) << track;
+        }
     }
 }
 

@@ -74,7 +74,7 @@ CmExportRun::CmExportRun(CmMatroskaEmitter& emitter, CmVideoTrack& video, std::v
 
 bool CmExportRun::OpenSources(const CmVideoTrack::SmOptions& options, std::int64_t soundEnd) {
     mAudio.clear();
-    mSoundEnd = soundEnd;
+    mEarlierSoundEnd = std::exchange(mSoundEnd, soundEnd);
     mVideo = mVideoTrack.Open(options);
     if (mVideo.item) AcceptItem(mVideo);
     const bool isFirst = !HasClusters();
@@ -113,8 +113,8 @@ void CmExportRun::CloseLead() {
         const std::int64_t shift = std::min(mSpan.begin, FindNextTime()) - UsualInterval - mWrittenEnd;
         mFile.begin += shift;
         mWrittenEnd += shift;
-    } else {  // The sound up to the next picture belongs to the recording before this one.
-        const std::int64_t next = GetItemTime(mVideo);
+    } else if (mEarlierSoundEnd < mSpan.end) {  // Sound up to there belongs to the recording before this one.
+        const std::int64_t next = std::min(GetItemTime(mVideo), mEarlierSoundEnd + 1);
         for (SmOpenSource& audio : mAudio) {
             if (GetItemTime(audio) >= next) continue;
             FindItem(audio, audio.source->SkipTo(next), {next, mSpan.end}, mShouldContinue);

@@ -92,6 +92,7 @@ private:
     SmOpenSource mVideo;
     std::vector<SmOpenSource> mAudio;  // In the order of mAudioTracks.
     std::int64_t mSoundEnd = 0;
+    std::int64_t mEarlierSoundEnd = 0;  // That of the recording before this one.
     std::optional<CmAudioTrackMixer> mMixer;
     std::uint64_t mMixerNumber = 0;
 
