@@ -13,8 +13,8 @@ NmThread::CmReadWriteLock& CmArchiveMap::AcquireBrowseLock(const std::string& li
     return mLiveTables[liveName].browseLock;
 }
 
-std::optional<SmTablePlace> CmArchiveMap::FindPlace(const CmTableArchiveMap& live, const SmBrowsedColumn& column,
-                                                    const SmTableKey& table) {
+std::optional<SmPlayingPlace> CmArchiveMap::FindPlayingPlace(const CmTableArchiveMap& live,
+                                                             const SmBrowsedColumn& column, const SmTableKey& table) {
     if (const auto archive = live.archives.find(table.name); archive != live.archives.end())
         return live.timeline.GetPlace(archive->second);
     if (table.recordingPlace == column.liveRecordingPlace) return live.timeline.GetPlaceOfLive();
@@ -28,7 +28,8 @@ std::vector<SmPlayedTable> CmArchiveMap::FindTablesAt(const SmBrowsedColumn& col
     const CmScopedCriticalSectionLock lock(mLock);
     CmTableArchiveMap& live = mLiveTables[column.liveTable];
     const CmColumnTimeline& timeline = live.timeline.Browse(column);
-    const std::optional<SmTablePlace> place = current.name.empty() ? std::nullopt : FindPlace(live, column, current);
+    const std::optional<SmPlayingPlace> place =
+        current.name.empty() ? std::nullopt : FindPlayingPlace(live, column, current);
     std::optional<std::size_t> recording;
     if (recordings != SmRecordings::All) {
         const bool mustCover = recordings == SmRecordings::Covering;
@@ -46,7 +47,7 @@ SmPlayedTable CmArchiveMap::FindNeighbour(const SmBrowsedColumn& column, const S
     CmTableArchiveMap& live = mLiveTables[column.liveTable];
     const CmColumnTimeline& timeline = live.timeline.Browse(column);
     if (table.name.empty()) return timeline.FindNeighbour(CmColumnTimeline::NoPlace, direction);
-    const std::optional<SmTablePlace> place = FindPlace(live, column, table);
+    const std::optional<SmPlayingPlace> place = FindPlayingPlace(live, column, table);
     return place ? timeline.FindNeighbour(place->number, direction)
                  : timeline.FindRecorded(table.recordingPlace, direction);
 }
@@ -56,7 +57,7 @@ SmWholeRecord CmArchiveMap::FindWholeRecord(const SmBrowsedColumn& column, const
     const CmScopedCriticalSectionLock lock(mLock);
     CmTableArchiveMap& live = mLiveTables[column.liveTable];
     const CmColumnTimeline& timeline = live.timeline.Browse(column);
-    const std::optional<SmTablePlace> place = FindPlace(live, column, table);
+    const std::optional<SmPlayingPlace> place = FindPlayingPlace(live, column, table);
     return place ? timeline.FindWholeRecord(place->number, piece) : SmWholeRecord{piece, {}};
 }
 

@@ -185,8 +185,8 @@ private:
     };
 
     // Returns nothing if the table does not belong to the time line. Call it after Browse.
-    static std::optional<SmTablePlace> FindPlace(const CmTableArchiveMap& live, const SmBrowsedColumn& column,
-                                                 const SmTableKey& table);
+    static std::optional<SmPlayingPlace> FindPlayingPlace(const CmTableArchiveMap& live, const SmBrowsedColumn& column,
+                                                          const SmTableKey& table);
     bool Register(SmArchiveTable archive);
     // Returns the table that it replaces, for which the same holds as for Unregister.
     CmTablePtr RegisterQuietly(SmArchiveTable archive) NM_REQUIRES(mLock);

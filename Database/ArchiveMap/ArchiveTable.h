@@ -27,7 +27,7 @@ class ImStorageBank;
 inline constexpr char ReopenedKey[] = "table:reopened";
 
 // Where a table is played. Copies of an archive have the same place.
-struct SmTablePlace {
+struct SmPlayingPlace {
     std::size_t number = 0;     // In playing order.
     std::size_t recording = 0;  // Equal for the tables of one recording.
 };
@@ -72,7 +72,7 @@ struct SmArchiveTable {
     bool isReopened = false;  // See ReopenedKey.
     bool buffering = false;   // It holds buffered records that a commit of the live table must reach.
     bool locked = false;      // A sticker overlaps it.
-    SmTablePlace place;       // Set by the timeline before it is needed.
+    SmPlayingPlace place;     // Set by the timeline before it is needed.
 };
 
 // The archive source is empty for a live table.

@@ -44,8 +44,8 @@ public:
 
     const CmColumnTimeline& Browse(const SmBrowsedColumn& column);
     // These are for the cursor whose column was browsed last.
-    SmTablePlace GetPlace(const SmArchiveTable& archive) const { return mOrder.GetPlace(archive.place); }
-    SmTablePlace GetPlaceOfLive() const { return mOrder.GetPlaceOfLive(); }
+    SmPlayingPlace GetPlace(const SmArchiveTable& archive) const { return mOrder.GetPlace(archive.place); }
+    SmPlayingPlace GetPlaceOfLive() const { return mOrder.GetPlaceOfLive(); }
     bool IsCovered(std::size_t recording, CmTimeStamp time) const { return mOrder.IsCovered(recording, time); }
 
 private:

@@ -26,7 +26,7 @@ CmColumnTimeline::CmColumnTimeline(const std::vector<SmPlacedArchive>& archives,
     for (SmBegun& each : mByBegin) each.greatestEnd = greatest = std::max(greatest, FindWholeEnd(each.entry));
 }
 
-void CmColumnTimeline::SetLive(const SmBrowsedColumn& column, const SmTablePlace& place) {
+void CmColumnTimeline::SetLive(const SmBrowsedColumn& column, const SmPlayingPlace& place) {
     mEntries.resize(mArchives);
     if (!column.live.first.IsValid() || !mRecorded.Contains(column.liveRecordingPlace)) return;
     mLiveTable = column.liveTable;

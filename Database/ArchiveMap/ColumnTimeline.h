@@ -19,7 +19,7 @@ namespace NmDatabase {
 
 struct SmPlacedArchive {
     const SmArchiveTable* archive;
-    SmTablePlace place;
+    SmPlayingPlace place;
 };
 
 class CmColumnTimeline {
@@ -33,7 +33,7 @@ public:
     bool IsOf(const SmBrowsedColumn& column) const {
         return mRecorded == column.recorded && NmCommon::EqualsNoCase(mColumn, column.live.name);
     }
-    void SetLive(const SmBrowsedColumn& column, const SmTablePlace& place);
+    void SetLive(const SmBrowsedColumn& column, const SmPlayingPlace& place);
 
     // See ImArchiveTableBrowseSupport. Without a recording, all count.
     std::vector<SmPlayedTable> FindTablesAt(CmTimeStamp time, std::optional<std::size_t> recording) const;
@@ -48,7 +48,7 @@ private:
     struct SmEntry {
         const std::string* table;
         CmTimeStamp recordingPlace;
-        SmTablePlace place;
+        SmPlayingPlace place;
         const SmArchiveColumnRange* records;
         std::size_t begin;  // The entry in which the first record begins.
     };

@@ -19,7 +19,7 @@ bool IsContinued(const CmTimeSlice& table, const CmTimeSlice& next) {
 
 }  // namespace
 
-SmTablePlace CmPlayingOrder::Add(const SmRecordedTable& archive) {
+SmPlayingPlace CmPlayingOrder::Add(const SmRecordedTable& archive) {
     if (mArchives == 0 || !AreCopies(mLast, archive)) {
         if (mArchives == 0 || !IsContinued(mRecordings.back().slice, archive.slice)) {
             const CmTimeStamp begin = archive.slice.GetBegin();
@@ -64,7 +64,7 @@ void CmPlayingOrder::SetLive(CmTimeStamp recordingPlace, const CmTimeSlice& slic
     if (moved != mEarlier.end()) mFirstLate = std::min(mFirstLate, *moved);
 }
 
-SmTablePlace CmPlayingOrder::GetPlace(SmTablePlace place) const {
+SmPlayingPlace CmPlayingOrder::GetPlace(SmPlayingPlace place) const {
     const std::size_t rank =
         IsLate(place.recording) ? mRecordings.size() + place.recording : mRecordings[place.recording].rank;
     return {rank * (mArchives + 1) + place.number, place.recording};

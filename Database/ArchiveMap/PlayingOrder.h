@@ -30,14 +30,14 @@ public:
 
     // Call this for each archive, in the order in which they were recorded. Returns its place among them, which is also
     // that of a copy.
-    SmTablePlace Add(const SmRecordedTable& archive);
+    SmPlayingPlace Add(const SmRecordedTable& archive);
     // Call this when all archives are known. See SmCursorPlace::searchedAt. The slice is invalid if the live table has
     // no records.
     void SetLive(CmTimeStamp recordingPlace, const CmTimeSlice& slice, CmTimeStamp searchedAt);
 
     // These return where a table is played. The argument is what Add has returned.
-    SmTablePlace GetPlace(SmTablePlace place) const;
-    SmTablePlace GetPlaceOfLive() const { return GetPlace({mArchives, mLive}); }
+    SmPlayingPlace GetPlace(SmPlayingPlace place) const;
+    SmPlayingPlace GetPlaceOfLive() const { return GetPlace({mArchives, mLive}); }
     // Equal for two cursors with the same order.
     std::pair<std::size_t, std::size_t> GetLate() const { return {mFirstLate, mLive}; }
     bool IsCovered(std::size_t recording, CmTimeStamp time) const;

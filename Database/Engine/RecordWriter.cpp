@@ -193,8 +193,8 @@ bool CmRecordWriter::CheckDiskSpace(SmWriteCheckState& state, CmTable& table, Cm
     if (bank != nullptr && bank->GetAvailableDiskSpace() < settings.minimumFreeDisk)
         NM_THROW(CmWriteCursorNoDiskSpaceError, "Not enough disk space available to add record!",
                  CmWriteCursorNoDiskSpaceError::NoDiskSpace);
-    // Buffered records usually get their arrival time when they are committed. A table with an old time gets a new one
-    // now: after a power cut, a repair recovers the records, and retention would delete them because of the old time.
+    // Buffered records usually get their place and arrival when they are committed. If those of the table are old, it
+    // gets new ones now: after a power cut, a repair recovers the records, and retention would delete them at once.
     if (!table.IsBuffering() || table.IsOlderThan(CmTimeSpan::FromMinutes(60))) mContext.archiveMap.NoteArrival(table);
     return true;
 }

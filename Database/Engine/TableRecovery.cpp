@@ -77,7 +77,7 @@ bool CmBankOperations::GivesWay(const CmTablePtr& table, const CmTable& successo
         // A repaired backup can seem some milliseconds younger than its original, which must win.
         const CmTimeStamp time = each.IsFromBackup() ? place - CmTimeSpan::FromSeconds(1) : place;
         // What arrived before the clock was set back comes last.
-        return std::pair(each.FindArrival().has_value(), time);
+        return std::pair(each.FindNotedArrival().has_value(), time);
     };
     if (!successor.IsLiveTable() || !successor.GetTableBank()->IsWritable() || !table->IsLiveTable() ||
         table->HasWriteCursor() || rank(successor) <= rank(*table))

@@ -283,7 +283,7 @@ std::vector<std::string> CmTableSplitter::GetNewestHour(const std::string& name)
     const CmTablePtr table = mContext.tables.FindTable(name);
     SmLivePart live;
     if (table && table->GetStoredTimeSlice().IsValid()) {
-        const CmTimeStamp arrival = table->FindArrival().value_or(CmTimeStamp(SmStampKind::Now));
+        const CmTimeStamp arrival = table->FindNotedArrival().value_or(CmTimeStamp(SmStampKind::Now));
         live = {table->GetStoredTimeSlice(), {arrival, arrival + table->GetDuration()}, table->GetSizeUnlocked()};
     }
     return mContext.archiveMap.GetNewestHour(name, live, GetLongestSpan(), table ? GetLargestSize(*table) : 0);

@@ -34,7 +34,7 @@ void AddParts(std::size_t live, const std::vector<SmRecordedTable>& tables, CmTi
     }
     const SmRecordedTable newest = byRecordingPlace.extract(tables.back().recordingPlace).mapped();
     CmPlayingOrder order;
-    std::vector<std::pair<SmTablePlace, SmRecordedTable>> played;
+    std::vector<std::pair<SmPlayingPlace, SmRecordedTable>> played;
     for (const auto& [recordingPlace, table] : byRecordingPlace) played.emplace_back(order.Add(table), table);
     order.SetLive(newest.recordingPlace, newest.slice, searchedAt);
     for (auto& each : played) each.first = order.GetPlace(each.first);

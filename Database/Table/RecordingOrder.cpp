@@ -46,4 +46,6 @@ CmTimeStamp GoBack(CmTimeSpan span, CmTimeStamp time) {
     return underflows ? CmTimeStamp(SmStampKind::Minimum) : time - span;
 }
 
+CmTimeStamp GoBack(CmTimeSpan span) { return GoBack(span, CmTimeStamp(SmStampKind::Now)); }
+
 }  // namespace NmDatabase

@@ -384,7 +384,7 @@ public:
     CmTimeStamp GetNotedArrival() const;
     // The same, for a comparison with the clock. Returns nothing if the first record arrived before the clock was set
     // back: that is earlier than every known time, as it is for std::optional.
-    std::optional<CmTimeStamp> FindArrival() const;
+    std::optional<CmTimeStamp> FindNotedArrival() const;
     // Returns true if the first record arrived longer ago than that.
     bool IsOlderThan(CmTimeSpan age) const;
 

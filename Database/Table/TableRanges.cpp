@@ -198,12 +198,12 @@ CmTimeStamp CmTable::GetNotedArrival() const {
     return noted.empty() ? GetRecordingPlace() : std::min(GetRecordingPlace(), ParseMilliseconds(noted));
 }
 
-std::optional<CmTimeStamp> CmTable::FindArrival() const {
+std::optional<CmTimeStamp> CmTable::FindNotedArrival() const {
     const CmTimeStamp time = GetNotedArrival();
     return time <= CmTimeStamp(SmStampKind::Now) ? std::optional(time) : std::nullopt;
 }
 
-bool CmTable::IsOlderThan(CmTimeSpan age) const { return FindArrival() < GoBack(age); }
+bool CmTable::IsOlderThan(CmTimeSpan age) const { return FindNotedArrival() < GoBack(age); }
 
 void CmTable::SetRecordingPlace(CmTimeStamp place) {
     SetMetaDataValue(RecordingPlaceKey, std::to_string(place.GetAsMilliseconds()));

@@ -65,7 +65,7 @@ private:
     std::vector<ImPlaybackSourceToolkit*> mSources NM_GUARDED_BY(mSection);
     CmWaitingUpdates mUpdates NM_GUARDED_BY(mSection);  // All so far.
     std::atomic<std::uint64_t> mUpdateCount = 0;        // Written under the lock.
-    // The tables, by their age, whose last record no source has delivered, although one has gone on from there.
+    // By recording place, the tables whose last record no source has delivered, although one has gone on from there.
     std::map<NmTimeStamp::CmTimeStamp, NmTimeStamp::CmTimeSlice> mUnfinished NM_GUARDED_BY(mSection);
 };
 

@@ -100,7 +100,7 @@ std::uint32_t CmQVKStorageExportToolkit::Export(ImData*& result, std::string* te
     if (settings.signing.exported == SmSignatureMode::Include &&
         std::ranges::any_of(found.runs, &SmRecordingRun::hasTwins))
         throw CmStreamError<ImStreamError::Read>(
-            "Two tables have the same age, so one of them is not from the export.");
+            "Two tables have the same place in the order of recording, so one of them is not from the export.");
     CmExportReader reader(mExportSources, BuildConditionalDecoderConfigXml(settings.source, settings), found.runs,
                           control, "Received two consecutive data records with same time stamp: ");
     return Run([&] { return RunExport(reader, found, verifiesExport, control, result, text); });
