@@ -172,15 +172,19 @@ bool CmArchiveMap::FollowClock(const ImStorageBank* bank) const {
             SmMappedArchive& archive = *next++->second;
             if (archive.arrival != archive.storedArrival) ChangeArrival(archives, archive, archive.storedArrival);
         }
-    for (std::size_t i = 0; i < ArchivesInPortion; ++i) {
-        if (archives.byArrival.upper_bound(now) == archives.byArrival.end()) return true;
-        SmMappedArchive& archive = *archives.byArrival.rbegin()->second;
-        // It arrived before what was recorded next, also if the server has started again since.
-        const auto next = std::next(archive.entryByPlace);
-        const CmTimeStamp latest = next == archives.byPlace.end() ? now : std::min(next->second->arrival, now);
-        ChangeArrival(archives, archive, std::min(archive.slice.GetEnd(), latest));
+    auto next = archives.byArrival.upper_bound(now);
+    if (next == archives.byArrival.end()) return true;
+    // What has no stored place came before everything that has one.
+    const auto first =
+        std::ranges::find_if(archives.byArrival, [](const auto& each) { return each.second->isPlaceStored; });
+    const CmTimeStamp earlier =
+        first == archives.byArrival.end() ? now : std::min(first->first - CmTimeSpan::FromMilliseconds(1), now);
+    for (std::size_t i = 0; i < ArchivesInPortion && next != archives.byArrival.end(); ++i) {
+        SmMappedArchive& archive = *next++->second;
+        // Only its records tell when it arrived. Those whose clock was also ahead keep their order.
+        ChangeArrival(archives, archive, std::min(archive.slice.GetEnd(), archive.isPlaceStored ? now : earlier));
     }
-    return false;
+    return next == archives.byArrival.end();
 }
 
 void CmArchiveMap::RemoveArchiveTable(const std::string& liveName, const std::string& name) {

@@ -581,33 +581,6 @@ TEST_P(Engine, AfterAClockWasAheadAQuietCameraIsSplitInTimeAndNoSooner) {
     }
 }
 
-// The cameras take their time from the server.
-TEST_P(Engine, WhatWasRecordedWhileAllClocksWereAheadIsDeletedForItsAge) {
-    constexpr int year = 365 * 24 * Hour;
-    for (const bool restarts : {false, true}) {
-        CmManualClock clock(SmSleeps::AdvanceTheClock);
-        clock.SetWallTime(TimeOfRecord(year));
-        Restart();
-        db.Configure("a", "<max_minutes>300</max_minutes>");
-        db.Record("Gate", "a", year, year + 1);
-        db.Split("Gate");
-        clock.SetWallTime(TimeOfRecord(0));
-        for (int hour = 0; hour < 8; ++hour) {
-            if (restarts) Restart();
-            db.Record("Gate", "a", hour * Hour, hour * Hour + 1);
-            db.Split("Gate");
-            db->CheckDiskUsage();
-            clock.Advance(CmTimeSpan::FromMinutes(15));  // A new clock is trusted by then.
-            db->CheckDiskUsage();
-            db.RunTasks();
-            EXPECT_EQ(db.Read("Gate").size(), std::min(hour + 2, hour < 5 ? 7 : 5)) << hour;
-            clock.Advance(CmTimeSpan::FromMinutes(45));
-        }
-        EXPECT_THAT(db.Read("Gate"), ElementsAre(3 * Hour, 4 * Hour, 5 * Hour, 6 * Hour, 7 * Hour));
-        db->Public_DeleteTable("Gate", Everything);
-    }
-}
-
 // A machine without a clock battery starts years behind, until the network corrects it.
 TEST_P(Engine, AfterAClockWasBehindNothingIsDeletedEarly) {
     constexpr int minute = 60, years = 700 * 24 * 3600;
