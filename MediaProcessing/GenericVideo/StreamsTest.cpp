@@ -464,6 +464,16 @@ TEST(Streams, FillerDataChangesNoPicture) {
     }
 }
 
+// The same goes for pictures whose last block has nearly all of the data.
+TEST(Streams, PicturesThatAreBlackExceptForACornerNeedNoNewParameterSets) {
+    for (const std::uint32_t codec : {Codec::H264, Codec::H265, Codec::MPEG4}) {
+        SCOPED_TRACE(codec);
+        const CmClip clip = MakeVideoClip(
+            {.codec = codec, .width = 256, .height = 192, .filters = "scale=32:24,pad=256:192:224:168:black"});
+        ExpectSamePictures(DecodeAll(NmTesting::KeepFirstParameterSets(clip)), DecodeAll(clip));
+    }
+}
+
 // An encrypted stream looks like this. A player that waited for more data would keep showing an old picture.
 // Returns the payload of a small picture with an H.264 sequence set that has no VUI parameters (7.3.2.1.1).
 Bytes RemoveVui(std::span<const std::uint8_t> payload) {

@@ -199,6 +199,17 @@ void CmPictureLosses::EndSlice(std::span<const int> results) {
     mHasInvalidSlice = mHasInvalidSlice || std::ranges::any_of(results, [](int result) { return result < 0; });
 }
 
+bool CmPictureLosses::IsCompleteAndNotLatestOf(const CmPictureLosses& other) const {
+    if (mDecoding == nullptr || mHasInvalidSlice || !other.mLatest || !HasSameFormat(*mDecoding, *other.mLatest))
+        return false;
+    const SmArea whole = GetWhole(*mDecoding);
+    if (!FindMissing(*mDecoding, whole).empty()) return false;
+    const NmPixels::SmTarget luma = Cut(*mDecoding, 0, whole), otherLuma = Cut(*other.mLatest, 0, whole);
+    for (std::uint32_t y = 0; y < luma.height; ++y)
+        if (std::memcmp(luma.Row(y), otherLuma.Row(y), luma.width) != 0) return true;
+    return false;
+}
+
 void CmPictureLosses::Complete(Id packet, bool isKey, bool isInvalid) {
     const AVFrame* const picture = std::exchange(mDecoding, nullptr);
     const bool isH265Key = isKey && mCodec == SmCodec::H265;

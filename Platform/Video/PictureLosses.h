@@ -35,6 +35,8 @@ public:
     // Only for H.265. The results are those of libavcodec's decoding functions.
     void BeginSlice();
     void EndSlice(std::span<const int> results);
+    // Returns whether the packet's picture is complete and differs from the last one of the other object.
+    bool IsCompleteAndNotLatestOf(const CmPictureLosses& other) const;
     // Fills what is missing of the packet's picture, if it has one. An invalid one may show what has arrived in the
     // wrong place.
     void Complete(Id packet, bool isKey, bool isInvalid);

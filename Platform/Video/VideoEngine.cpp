@@ -269,7 +269,10 @@ bool CmLibavEngine::NeedsOtherHeaders(const SmCodedPicture& coded, Bytes bytes) 
     SmUnit unit{half, {.key = true}};
     SmPicture picture;
     if (probe.OpenDecoder(mContext->codec_id)) probe.Decode(&unit, picture);
-    return probe.mLosses.HasCompleteKey();
+    // Half of the data also seems to be enough if the last block of H.265 takes up the rest, as where only a corner is
+    // not black. Then the other half changes the picture.
+    return probe.mLosses.HasCompleteKey() &&
+           !(mCodec == SmCodec::H265 && mLosses.IsCompleteAndNotLatestOf(probe.mLosses));
 }
 
 bool CmLibavEngine::KeepParameterSets(Bytes headers) {
