@@ -8,12 +8,14 @@ void CmFreedSpace::Note(const SmDiskUsage& disk) {
     if (mCount == 0) return;
     if (disk.banks != mBanks) {
         // A bank that has not answered in time is left out. Without it, the numbers cannot be compared. If it stays
-        // away, or if there is another one now, the next deletion has to prove that deleting works.
-        if (!mIsInVain && mEndOfPatience.IsOver()) {
-            mCount = 0;
-            mMissing = 0;
-            mMost = 1;
-        }
+        // away, or if there is another one now, the next deletion has to prove that deleting works. Banks that come and
+        // go would allow one after the other.
+        if (mIsInVain || !mEndOfPatience.IsOver()) return;
+        mIsInVain = ++mUnproven == Few;
+        if (mIsInVain) return;
+        mCount = 0;
+        mMissing = 0;
+        mMost = 1;
         return;
     }
     const std::uint64_t enough = mMissing / 2;  // Other programs use the disk, too.
@@ -53,6 +55,7 @@ void CmFreedSpace::NoteEffect() {
     mMost = std::clamp(2 * mCount, Few, Many);
     mCount = 0;
     mMissing = 0;
+    mUnproven = 0;
     mPause = FirstPause;
     mIsInVain = false;
 }

@@ -57,7 +57,8 @@ private:
     std::size_t mCount = 0;
     std::size_t mBanks = 0;  // At the last one.
     std::uint64_t mMissing = 0;
-    std::size_t mMost = 1;  // The first one has to prove that deleting works, because some servers restart often.
+    std::size_t mMost = 1;      // The first one has to prove that deleting works, because some servers restart often.
+    std::size_t mUnproven = 0;  // How often the banks have changed instead, since a deletion has had an effect.
     std::uint64_t mSumBefore = 0, mSumInVain = 0;      // Before the first one, and if the last one frees nothing.
     std::uint64_t mTakenByOthers = 0;                  // Since the first one, if none has freed anything.
     std::uint64_t mLeastAvailable = 0, mLeastSum = 0;  // Since the first one.

@@ -130,4 +130,16 @@ TEST(FreedSpace, ADiskThatFreesLateIsNotGivenUpIfItsBanksChange) {
     EXPECT_NEAR(disk.deletions, 72, 3);
 }
 
+// In this rhythm, each deletion would be compared with what another number of banks uses.
+TEST(FreedSpace, ADiskThatKeepsWhatIsDeletedLosesAFewArchivesAlsoIfItsBanksComeAndGo) {
+    CmFullDisk disk(std::nullopt);
+    for (int i = 0; i < 100; ++i) {
+        disk.Live(CmTimeSpan::FromSeconds(110));
+        ++disk.disk.banks;
+        disk.Live(CmTimeSpan::FromSeconds(130));
+        --disk.disk.banks;
+    }
+    EXPECT_LE(disk.deletions, 8);
+}
+
 }  // namespace
