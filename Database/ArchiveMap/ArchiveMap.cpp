@@ -357,6 +357,7 @@ CmTimeStamp CmArchiveMap::TakePlace() {
 }
 
 void CmArchiveMap::NotePlace(CmTimeStamp place) {
+    if (place > CmTimeStamp(LatestPlace)) return;
     const CmScopedCriticalSectionLock lock(mLock);
     mHighestPlace = std::max(mHighestPlace, place);
 }

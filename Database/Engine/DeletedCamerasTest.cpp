@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "Database/Engine/EngineForTests.h"
+#include "Database/Engine/StickerFile.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
 
@@ -328,6 +329,40 @@ INSTANTIATE_TEST_SUITE_P(, RecordingsAndRenames,
                                          SmWrongClock{"BehindAtTheRename", 0, -30},
                                          SmWrongClock{"WithoutABattery", 0, -9'000}),
                          [](const auto& info) { return std::string(info.param.name); });
+
+// The disk was taken out while cameras recorded to it. Until their tables are repaired, the deletion is not done.
+TEST_P(Engine, ADeletionThatWaitsForARepairSparesTheCameraThatGotTheName) {
+    db.Record("Door", "b", 10, 12);
+    db.Record("Gate", "b", 0, 2);
+    {
+        CmTestRecorder door(*db, "Door", db.GetPath("b")), gate(*db, "Gate", db.GetPath("b"));
+        door.Write(12, 14);
+        gate.Write(2, 4);
+        fs::copy(db.GetPath("b"), db.GetPath("unplugged"), fs::copy_options::recursive);
+    }
+    fs::remove_all(db.GetPath("b"));
+    db->Public_CheckBankAvailability();
+    db.Record("Gate", "a", 4, 5);
+    db->Public_DeleteTable("Gate", Everything);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db->OpenMonitoredBanks(db.repairInfo);
+    db->Public_MakeTableArchiveOfOtherTable("Door", "Gate");
+    db.RunRepairs();
+    db->CheckDiskUsage();
+    db.Record("Gate", "b", 14, 15);
+    EXPECT_EQ(db.Read("Gate"), Numbers(10, 15));
+}
+
+TEST_P(Engine, AListOfStickersWithAnImpossiblePlaceStopsNoCamera) {
+    db.Stop();
+    const NmFile::CmDirectory bank(db.GetPath("a"));
+    SmStickerSet stickers = ReadStickerFile(bank, StickerFileName).value();
+    stickers.highestPlace = NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Maximum);
+    WriteStickerFile(bank, stickers);
+    db.Start({"a"});
+    db.Record("Gate", "a", 0, 2);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 2));
+}
 
 TEST_P(Engine, ADeletionInTwoStepsReachesADiskThatIsAway) {
     db.Record("Gate", "b", 0, 3);

@@ -249,10 +249,13 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
         // The streams of one camera are often recorded into two tables from the same moment on.
         SmPlaces places{mContext.GetPlacesOfArchives(liveName, nullptr), {}};
         if (const CmTablePtr live = mContext.tables.FindTable(liveName)) places.taken.insert(live->GetRecordingPlace());
-        for (const NmFile::CmDirectory& folder : repairs) mLifeCycle.ChangeLiveTableOfRepair(folder, name, liveName);
+        // Earlier changes concern other recordings of that name, and may still wait for a repair in this bank.
+        const CmTimeStamp place = followed.value_or(mContext.archiveMap.GetHighestPlace());
+        for (const NmFile::CmDirectory& folder : repairs)
+            mLifeCycle.ChangeLiveTableOfRepair(folder, name, liveName, place);
         // One is open at a time, because a camera can have more archives than the process has descriptors.
         for (const std::string& each : archives)
-            ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName, places, followed);
+            ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName, places, place);
 
         const CmTableLease table(mContext.tables, name);
         if (isCamera) LeaveSettingsTo(liveName, table.Get());
@@ -260,7 +263,7 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
             const CmScopedCriticalSectionLock tableLock(table->GetLock());
             if (!table->IsEmptyOfRecords(SmEmptyTest::CommittedRecords) || mContext.archiveMap.IsLocked(*table)) {
                 table->RefreshColumnRecordCache();
-                ChangeLiveTable(table.Get(), liveName, places, followed);
+                ChangeLiveTable(table.Get(), liveName, places, place);
                 return name;
             }
             CmTableLifeCycle::CheckDeletable(*table);
@@ -295,7 +298,7 @@ void CmTableChanges::LeaveSettingsTo(const std::string& liveName, const CmTableP
 }
 
 void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmPlaces& places,
-                                     std::optional<CmTimeStamp> followed) {
+                                     CmTimeStamp followed) {
     const std::string previous = table->GetArchiveSource();
     if (NmCommon::EqualsNoCase(previous, liveName)) return;
     ChangeSettings(*table, SmRowUpdate::Yes, [&] {
@@ -303,7 +306,7 @@ void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string&
         if (isNew) places.taken.insert(place->second = FindFreePlace(place->first, places.taken));
         table->SetRecordingPlace(place->second);
         table->GetTableBank()->SetArchiveSource(liveName);
-        if (followed) table->SetMetaDataValue(FollowedChangeKey, std::to_string(followed->GetTicks()));
+        table->SetMetaDataValue(FollowedChangeKey, std::to_string(followed.GetTicks()));
     });
     mContext.stickers.InheritStickers(liveName, previous.empty() ? table->GetName() : previous,
                                       table->GetStoredTimeSlice());

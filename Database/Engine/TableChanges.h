@@ -20,9 +20,6 @@ std::string AdjustPasswordToKeyLength(std::string password, encryption_algorithm
 // Returns the password's number in the bank, which stores it if it is new. An empty password has the number 0.
 password_selection_t GetPasswordSelection(ImStorageBank& bank, const std::string& password);
 
-// The place of the last change of its camera that a table has followed after its bank was away, in ticks.
-inline constexpr char FollowedChangeKey[] = "table:followed";
-
 struct SmMoveSettings {
     SmEncryptionRequest encryption;
     SmSignTable signing = SmSignTable::No;
@@ -71,7 +68,7 @@ private:
         std::map<NmTimeStamp::CmTimeStamp, NmTimeStamp::CmTimeStamp> changed;
     };
     void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmPlaces& places,
-                         std::optional<NmTimeStamp::CmTimeStamp> followed);
+                         NmTimeStamp::CmTimeStamp followed);
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;

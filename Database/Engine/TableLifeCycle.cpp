@@ -219,12 +219,13 @@ void CmTableLifeCycle::DeleteTableInRepair(const NmFile::CmDirectory& folder, co
 }
 
 void CmTableLifeCycle::ChangeLiveTableOfRepair(const NmFile::CmDirectory& folder, const std::string& previous,
-                                               const std::string& liveName) {
+                                               const std::string& liveName, NmTimeStamp::CmTimeStamp followed) {
     const NmFile::CmDirectory directory(folder.GetParentPath());
     ImStorageBank& bank = mContext.banks.FindExistingBank(directory);
     bank.BeginChange();
     const std::shared_ptr<CmTableBank> tableBank = bank.CreateTableBankFromRepair(folder.GetName());
     tableBank->SetArchiveSource(liveName);
+    tableBank->SetMetaDataValue(FollowedChangeKey, std::to_string(followed.GetTicks()));
     tableBank->SaveConfiguration();
     CmDatabaseStorage::WriteRepairFile(folder, liveName);
     mContext.stickers.InheritStickers(liveName, previous, AllTime);

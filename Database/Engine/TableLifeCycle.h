@@ -14,6 +14,10 @@
 
 namespace NmDatabase {
 
+// The highest place in the order of recording, in ticks, when a table was handed to its live table. Only later changes
+// of names concern it.
+inline constexpr char FollowedChangeKey[] = "table:followed";
+
 class CmTableLifeCycle final : public ImArchiveMapDatabase {
 public:
     explicit CmTableLifeCycle(CmEngineContext& context) : mContext(context) {}
@@ -76,9 +80,9 @@ public:
     void DeleteTables(const std::string& name, std::uint16_t options);
     // Deletes a folder with records of the camera that waits for its repair.
     void DeleteTableInRepair(const NmFile::CmDirectory& folder, const std::string& camera);
-    // Hands such a folder to another live table. The caller has reserved the folder's name.
+    // Hands such a folder to another live table. The caller has reserved the folder's name. See FollowedChangeKey.
     void ChangeLiveTableOfRepair(const NmFile::CmDirectory& folder, const std::string& previous,
-                                 const std::string& liveName);
+                                 const std::string& liveName, NmTimeStamp::CmTimeStamp followed);
     // Deactivates a table whose bank leaves. Its buffered records are dropped, and the catalogue knows that.
     void RetireTable(CmTable& table);
     // Takes a table out of use without touching its folder, which the next disk check examines.

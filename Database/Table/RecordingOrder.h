@@ -12,6 +12,8 @@
 // Thread-safe.
 #pragma once
 
+#include <cstdint>
+
 #include "Primitives/TimeStamp/TimeSlice.h"
 
 namespace NmDatabase {
@@ -19,6 +21,9 @@ namespace NmDatabase {
 // Keys of the meta data; see OwnKeyPrefix. Both values are milliseconds since 1970.
 inline constexpr char RecordingPlaceKey[] = "table:recorded";
 inline constexpr char ArrivalKey[] = "table:arrived";  // The noted one, if the place is later.
+// A stored value after this one is damaged or forged. It is in the year 5138, because the end of 9999 often means
+// "never".
+inline constexpr std::int64_t LatestPlace = 100'000'000'000'000;
 
 // Returns the place of a table whose first record arrives now. If the clock is behind by minutes, it is the clock's
 // time plus whole minutes. So if two disks are never there together, their tables still get different places.

@@ -24,10 +24,9 @@ constexpr char RemoveFailed[] = "Error removing records from table!";
 // Returns 1970 for a time that no clock says. A damaged table, or one from elsewhere, would otherwise leave no later
 // place for those of all cameras.
 CmTimeStamp ParseMilliseconds(const std::string& text) {
-    constexpr std::int64_t latest = 100'000'000'000'000;  // In the year 5138. The end of 9999 often means "never".
     std::int64_t milliseconds = 0;
     std::from_chars(text.data(), text.data() + text.size(), milliseconds);
-    return CmTimeStamp(milliseconds < 0 || milliseconds > latest ? 0 : milliseconds);
+    return CmTimeStamp(milliseconds < 0 || milliseconds > LatestPlace ? 0 : milliseconds);
 }
 
 // Moves each end of the slice inwards, past the master record that contains it.
