@@ -197,6 +197,17 @@ public:
         count += RunDeletions();
         return count;
     }
+    // Other threads do this while an archiving waits. Returns the number of deletions.
+    std::size_t RunDeletions() {
+        std::unique_lock lock(mLock);
+        const auto deletions = std::exchange(mDeletions, {});
+        lock.unlock();
+        for (const auto& request : deletions) {
+            mDatabase->DeleteArchiveTable(request);
+            Forget(mDeletionNames, request.name);
+        }
+        return deletions.size();
+    }
     // The settings are the children of a <bank> element.
     void Configure(const std::string& bank, const std::string& settings) {
         mDatabase->Public_ApplyConfiguration(
@@ -233,17 +244,6 @@ public:
     NmDatabase::SmRepairInfo repairInfo;
 
 private:
-    // Returns the number of deletions.
-    std::size_t RunDeletions() {
-        std::unique_lock lock(mLock);
-        const auto deletions = std::exchange(mDeletions, {});
-        lock.unlock();
-        for (const auto& request : deletions) {
-            mDatabase->DeleteArchiveTable(request);
-            Forget(mDeletionNames, request.name);
-        }
-        return deletions.size();
-    }
     void Forget(std::unordered_multiset<std::string>& names, const std::string& name) {
         const std::lock_guard lock(mLock);
         if (const auto found = names.find(name); found != names.end()) names.erase(found);

@@ -8,9 +8,10 @@
 #include <cstdint>
 #include <fstream>
 #include <functional>
+#include <future>
 #include <iterator>
+#include <list>
 #include <stdexcept>
-#include <thread>
 #include <utility>
 
 #include "Database/Simulation/Site.h"
@@ -64,8 +65,8 @@ void SilenceDisk(CmSite& site) {
     for (SmCamera& camera : site.cameras) site.Ask([&] { (void)FindTable(site, camera); });
     faults.Break(path, SmDiskFault::Silent);
     {
-        const std::jthread check([&] { site.database->CheckDiskUsage(); });
-        faults.AwaitCaller();
+        const auto check = std::async(std::launch::async, [&] { site.database->CheckDiskUsage(); });
+        faults.AwaitCaller(check);
         for (SmCamera& camera : site.cameras) {
             if (&site.disks.all[camera.disk] == &disk) continue;
             CloseRecorder(site, camera);
@@ -155,6 +156,56 @@ void HoldDeletedSpace(CmSite& site) {
         if (isFreedLater) disk.Release();
     }
     if (count > few) throw std::runtime_error(std::to_string(count) + " archives were deleted in vain");
+}
+
+// The archive disk stops answering in the middle of a copy or a deletion, and another program fills the cameras' disks.
+// Archives that nobody copies must make room, and the cameras record on.
+void HangArchiveDisk(CmSite& site) {
+    if (!site.cameras.front().expected.isThinned || !site.AreDisksWell()) return;
+    std::set<std::string> archives;  // Those that nothing protects.
+    for (const SmCamera& camera : site.cameras)
+        site.Ask([&] {
+            if (!site.database->Public_TableExists(camera.name, SmArchives::Exclude)) return;
+            const std::string archive = site.database.Split(camera.name);
+            if (camera.expected.stickers.empty() && camera.expected.removedStickers.empty()) archives.insert(archive);
+        });
+    if (!ExpectFullDisks(site)) return;
+    CmFaultyDisks& faults = site.disks.faults;
+    const std::string path = site.GetPath(site.disks.all[2]);
+    const std::list<std::string> old = site.database->Public_ListTableNames(path, SmArchives::Include);
+    const bool isCopy = old.empty() || site.Draw(2) == 0;
+    site.Note(isCopy ? "in a copy" : "in a deletion");
+    if (isCopy) site.Ask([&] { site.database->Public_TriggerArchivingOfBank(path); });
+    NmTesting::CmSmallDisk space(site.database.folder.GetPath(), std::uint64_t{1} << 40);
+    const std::uint64_t limit = site.database.configuration.forceDeleteLimit;
+    bool isFull = false;
+    faults.Break(path, SmDiskFault::Silent, site.Draw(isCopy ? 100 : 10));
+    {
+        const auto task = std::async(std::launch::async, [&] {
+            if (isCopy) return void(site.database.RunTasks());
+            (void)Attempt([&] { site.database->Public_DeleteTable(old.front(), SmSelectTables::Table); });
+        });
+        if (faults.AwaitCaller(task)) {
+            std::size_t count = 0;
+            for (const char* const bank : {"a", "b"})
+                for (const std::string& name :
+                     site.database->Public_ListTableNames(site.database.GetPath(bank), SmArchives::Include))
+                    count += archives.contains(name);
+            space.Fill(limit - 1);
+            isFull = count > 1;  // One may be the one that is being copied.
+            for (int attempt = 0; attempt < 10 && isFull; ++attempt) {
+                const bool isAlive = site.Ask([&] {
+                    site.database->CheckDiskUsage(SmLateBanks::Leave);
+                    site.database.RunDeletions();
+                });
+                isFull = isAlive && space.Measure().available < limit;
+            }
+            for (SmCamera& camera : site.cameras) RecordNewestPictures(site, camera);
+        }
+        faults.Mend(path);
+    }
+    if (faults.HasWaitedInVain()) throw std::runtime_error("Cameras on other disks have waited for the archive disk");
+    if (isFull) throw std::runtime_error("The cameras' disks stay full while the archive disk does not answer");
 }
 
 // --- Disks that come and go ---
@@ -451,6 +502,7 @@ std::vector<SmEvent> GetDiskEvents() {
         {"A disk's limit is wrong for a moment", 3, CorrectLimit},
         {"The disks are full for a while", 1, FillDisksForAWhile},
         {"A full disk holds the space of what is deleted", 1, HoldDeletedSpace},
+        {"The archive disk hangs while the others are full", 1, HangArchiveDisk},
     };
 }
 

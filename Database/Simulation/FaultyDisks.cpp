@@ -59,9 +59,14 @@ void CmFaultyDisks::Settle() {
     mUnsettled.clear();
 }
 
-void CmFaultyDisks::AwaitCaller() {
+bool CmFaultyDisks::AwaitCaller(const std::future<void>& task) {
+    constexpr std::chrono::milliseconds pause(1);
     std::unique_lock lock(mLock);
-    mChanged.wait_for(lock, Patience, [this] { return mWaiting != 0; });
+    while (mWaiting == 0) {
+        if (task.wait_for(std::chrono::seconds(0)) == std::future_status::ready) return false;
+        mChanged.wait_for(lock, pause);
+    }
+    return true;
 }
 
 bool CmFaultyDisks::HasWaitedInVain() const {

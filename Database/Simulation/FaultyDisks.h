@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <future>
 #include <map>
 #include <mutex>
 #include <set>
@@ -34,8 +35,8 @@ public:
     void ForgetFailures();
     // From now on, only faults that last and new failures count.
     void Settle();
-    // Returns when a call waits for a silent disk.
-    void AwaitCaller();
+    // Returns true when a call waits for a silent disk, and false if the task ends without one.
+    bool AwaitCaller(const std::future<void>& task);
     // Returns true if a call has waited for a minute. From then on, no call waits.
     bool HasWaitedInVain() const;
 
