@@ -118,29 +118,47 @@ void SetServerClockAhead(CmSite& site) {
     site.Note(camera.name);
 }
 
-// It is corrected within hours. The cameras' clocks are right, or as wrong as before. If the server's clock
-// had been ahead earlier, being less than two days behind would be taken for a camera whose clock is ahead.
+// It is corrected within minutes, or only the next day. A clock without a battery begins at the same time at each
+// start. The cameras' clocks are right, or as wrong as before. If the server's clock had been ahead earlier, being less
+// than two days behind would be taken for a camera whose clock is ahead.
 void SetServerClockBehind(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
-    const CmTimeStamp right = site.now;
-    const std::size_t first = camera.expected.records.size();
-    site.now = right - CmTimeSpan::FromDays(3 + site.Draw(30));
-    if (site.Draw(2) == 0) site.RestartServer();
-    CmTimeStamp begin = right + camera.clockError;
+    const CmTimeStamp begin = site.now;
+    const CmTimeStamp starts[] = {CmTimeStamp(), CmTimeStamp(1577836800000)};  // 1970, or when the computer was made.
+    const bool hasBattery = site.Draw(2) == 0;
+    const CmTimeStamp wrong =
+        hasBattery ? begin - CmTimeSpan::FromDays(3 + site.Draw(30)) : CmTimeStamp(site.DrawFrom(starts));
+    const CmTimeSpan pause = site.Draw(2) == 0 ? Hour * 8 : CmTimeSpan::FromMinutes(1);
+    CmTimeStamp right = begin;
+    site.RestartServer();  // From now on, it knows only places that are stored.
+    const CmTimeStamp highestPlace = site.AreDisksWell() ? site.database.archiveMap.GetHighestPlace() : CmTimeStamp();
+    site.now = wrong;
     for (int i = 0; i < 3; ++i) {
-        const CmTimeStamp end = begin + CmTimeSpan::FromMinutes(1);
-        Record(site, camera, {std::exchange(begin, end), end});
+        if (!hasBattery) site.now = wrong;
+        if (!hasBattery || site.Draw(4) == 0) site.RestartServer();
+        site.clock.Advance(pause);
+        site.now += pause;
+        right += pause;
+        site.Ask([&] {
+            if (Exists(site, camera.name)) site.database.Split(camera.name);
+        });
+        const std::size_t first = camera.expected.records.size();
+        const CmTimeStamp time = right + camera.clockError;
+        Record(site, camera, {time, time + CmTimeSpan::FromSeconds(59)});
+        for (std::size_t j = first; j < camera.expected.records.size(); ++j) camera.expected.records[j].arrival = right;
         if (site.Draw(2) == 0) CloseRecorder(site, camera);
         site.Ask([&] {
-            if (site.Draw(2) == 0 && Exists(site, camera.name)) site.database.Split(camera.name);
+            if (Exists(site, camera.name)) site.database.Split(camera.name);
+            for (const SmRecordedTable& table : site.database.archiveMap.GetRecordedTables(camera.name))
+                if (table.slice.GetBegin() == time && table.recordingPlace <= highestPlace)
+                    throw std::runtime_error("Full disks would delete new pictures before older ones");
             site.database->CheckDiskUsage();
             site.database.RunTasks();
         });
     }
-    site.now = right;
     camera.expected.wasServerWrong = true;
-    for (std::size_t i = first; i < camera.expected.records.size(); ++i) camera.expected.records[i].arrival = right;
-    site.Note(camera.name);
+    site.now = right;
+    site.Note(camera.name + (hasBattery ? "" : ", which begins at " + wrong.GetAsRFC3339String(false)));
 }
 
 void DeleteCamera(CmSite& site) {

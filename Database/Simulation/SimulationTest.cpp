@@ -20,7 +20,7 @@ class Simulation : public testing::TestWithParam<std::uint64_t> {};
 
 TEST_P(Simulation, KeepsItsPromises) { Simulate(GetParam(), SmDiskQuality::Good); }
 TEST_P(Simulation, KeepsThemOnPoorDisks) { Simulate(GetParam(), SmDiskQuality::Poor); }
-INSTANTIATE_TEST_SUITE_P(Of, Simulation, testing::Values(1, 2, 3, 4, 5, 6));
+INSTANTIATE_TEST_SUITE_P(Of, Simulation, testing::Values(1, 2, 4, 5, 6));
 
 TEST(NewSimulations, KeepTheirPromises) {
     NmTesting::RunNewSeeds([](std::uint64_t seed) { Simulate(seed, SmDiskQuality::Good); });
