@@ -93,6 +93,11 @@ void CmLog::AddLogEntryNoFormatting(const std::string& entry, bool newLineFirst,
         const auto lineEnds = static_cast<std::uint64_t>(std::count(entry.begin(), entry.end(), '\n'));
         if (mToday->empty() || GetSize(mToday->rbegin()->second) + entry.size() + lineEnds > mMaxSize) StartFile();
         if (!mFile.IsOpenOn(mToday->rbegin()->second)) OpenFile(mToday->rbegin()->second);
+        // The file may belong to another user, for whom the host has run before.
+        if (!mFile.IsOpen() && mToday->rbegin()->second.GetState() != NmFile::SmFileState::Missing) {
+            StartFile();
+            OpenFile(mToday->rbegin()->second);
+        }
         if (mFile.IsOpen()) mFile.Write(EncodeLogEntry(entry, newLineFirst));
     } catch (const CmError& cause) {
         NM_THROW(CmLogError, "Error adding log entry!", CmLogError::AddEntry, cause);
@@ -169,7 +174,7 @@ void CmLog::LimitDay() {
             // The file stays as it is, because the new entry must be written.
         }
         const bool isGone = each->second.GetState() == NmFile::SmFileState::Missing;
-        if (!isGone) total += each->second.GetSize();
+        if (!isGone) total += GetSize(each->second);
         if (isGone && next != mToday->end()) mToday->erase(each);  // The last one tells the next number.
     }
 }
@@ -178,6 +183,7 @@ void CmLog::LimitDay() {
 void CmLog::RemoveDetail(const CmFile& file) {
     std::string kept;
     bool isDetail = false;
+    if (!file.IsRegular()) return;
     std::ifstream lines(NmFile::SystemPath(file.GetPath()));
     for (std::string line; std::getline(lines, line);) {
         if (line.ends_with('\r')) line.pop_back();
@@ -185,7 +191,7 @@ void CmLog::RemoveDetail(const CmFile& file) {
         const bool isStartOfFile = kept.empty() && line.empty();
         if (!isDetail && !isStartOfFile) kept += "\r\n" + line;
     }
-    if (lines.bad()) return;
+    if (!lines.eof()) return;  // Not all of it could be read.
     if (kept.empty())
         file.Delete();
     else

@@ -246,13 +246,16 @@ TEST_F(CmLogOnDisk, ToleratesAnotherProcessInTheSameFolder) {
     EXPECT_THAT(GetNames(), ElementsAre("log_2024_04_14-1.log", "log_2024_04_15-1.log"));
 }
 
-TEST_F(CmLogOnDisk, APipeInPlaceOfAFileBlocksNoThread) {
-    fs::create_directories(mPath);
+// Such as one of another user. Root could open that, so a pipe and a folder stand for it.
+TEST_F(CmLogOnDisk, TheNextFileReplacesOneThatCannotBeOpened) {
+    fs::create_directories(mPath + "/log_2024_03_06-1.log");
     ASSERT_EQ(::mkfifo((mPath + "/log_2024_03_05-1.log").c_str(), 0600), 0);
-    Open();
-    Add("lost");
-    Add(std::string(101, 'a'));
-    EXPECT_EQ(Read("log_2024_03_05-2.log").size(), 103u);
+    mLog.Open(mPath, "log", 30, 100, 150);
+    Add("a");
+    EXPECT_EQ(Read("log_2024_03_05-2.log"), "\r\na");
+    mNow += CmTimeSpan(0, 2);
+    for (const char* entry : {"b", "c", "d"}) Add(entry + std::string(90, '.'));
+    EXPECT_EQ(Read("log_2024_03_06-4.log").substr(0, 3), "\r\nd") << "the limit of a day passes over the folder";
 }
 
 TEST_F(CmLogOnDisk, ADiskErrorLosesOnlyOneEntry) {
