@@ -32,13 +32,15 @@ bool IsProblem(const CmDatabaseEvent& event) {
     }
 }
 
-// Cursors and times differ at each repetition, but the number in a quoted name tells one camera from another.
+// Cursors and times differ at each repetition, but the number in a quoted name tells one camera from another. The names
+// of a camera's archives end with a time.
 std::string WithoutNumbers(const std::string& message) {
     std::string text;
-    bool isQuoted = false;
+    bool isQuoted = false, isCamera = false;
     for (const char each : message) {
-        if (each == '\'') isQuoted = !isQuoted;
-        if (isQuoted || each < '0' || each > '9')
+        if (each == '\'') isCamera = isQuoted = !isQuoted;
+        if (text.ends_with("_LOCAL_") || text.ends_with("_ARCHIVE_")) isCamera = false;
+        if (isCamera || each < '0' || each > '9')
             text += each;
         else if (!text.ends_with('#'))
             text += '#';
@@ -80,8 +82,10 @@ void CmEventLogger::OnEvent(const CmDatabaseEvent& event) {
     if (event.GetSeverity() == SmSeverity::Internal) return;
     // The event that ends a lasting problem would otherwise be the last word if the problem begins again.
     const bool isRepeatable = event.GetSeverity() != SmSeverity::Info && !CmLastingProblems::IsAbout(event.GetId());
-    if (isRepeatable && !BeginsSeries(event.GetId(), event.GetMessage(),
-                                      event.GetBankDirectory().GetPath() + '\n' + event.GetTableName()))
+    // An archive's second name is its camera. If an archive disk fails, thousands are tried again each hour.
+    const std::string& camera = event.GetTableText().empty() ? event.GetTableName() : event.GetTableText();
+    if (isRepeatable &&
+        !BeginsSeries(event.GetId(), event.GetMessage(), event.GetBankDirectory().GetPath() + '\n' + camera))
         return;
     Write(event.GetSeverityName(), event.GetMessage());
     if (IsProblem(event))
@@ -110,8 +114,8 @@ bool CmEventLogger::OnTimer(void*) {
 
 void CmEventLogger::WriteEnds(const std::list<CmEventSeries::SmSeries>& ended) {
     for (const CmEventSeries::SmSeries& each : ended)
-        Write("INFO", "It happened " + std::to_string(each.count) + " more times until " + each.latest.GetAsString() +
-                          ": " + each.reason.substr(0, each.reason.find('\n')));
+        Write("INFO", "It happened " + std::to_string(each.count) + " more times until " +
+                          each.latest.GetAsRFC3339String(false) + ": " + each.reason.substr(0, each.reason.find('\n')));
 }
 
 void CmEventLogger::RepeatProblems() {
@@ -124,7 +128,7 @@ void CmEventLogger::RepeatProblems() {
     }
     if (problems == nullptr) return;
     for (const CmDatabaseEvent& each : problems->GetAll())
-        Write(each.GetSeverityName(), "Since " + each.GetTime().GetAsString() + ": " + each.GetMessage());
+        Write(each.GetSeverityName(), "Since " + each.GetTime().GetAsRFC3339String(false) + ": " + each.GetMessage());
 }
 
 void CmEventLogger::Write(const char* level, const std::string& text) {

@@ -157,19 +157,26 @@ TEST_F(CmServerTest, LogsAnErrorThatRepeatsItselfOnceForEachCamera) {
     }
 }
 
-// The log deletes old files, so what is written only once disappears.
-TEST(EventLogger, WritesWhatLastsEachDay) {
+class CmEventLoggerTest : public testing::Test {
+protected:
+    CmEventLoggerTest() {
+        clock.SetWallTime(NmTimeStamp::CmTimeStamp(2024, 3, 5, 12, 0, 0, 0, /*utc=*/false));
+        logger.SetProblems(problems);
+        SmLoggingSettings settings;
+        settings.path = folder.GetPath();
+        settings.prefix = "db";
+        settings.daysToKeep = 2;
+        logger.Open(settings);
+    }
+
     CmManualClock clock;
-    clock.SetWallTime(NmTimeStamp::CmTimeStamp(2024, 3, 5, 12, 0, 0, 0, /*utc=*/false));
     const CmTemporaryFolder folder;
     CmLastingProblems problems;
     CmEventLogger logger;
-    logger.SetProblems(problems);
-    SmLoggingSettings settings;
-    settings.path = folder.GetPath();
-    settings.prefix = "db";
-    settings.daysToKeep = 2;
-    logger.Open(settings);
+};
+
+// The log deletes old files, so what is written only once disappears.
+TEST_F(CmEventLoggerTest, WritesWhatLastsEachDay) {
     const CmDatabaseEvent missing(SmEventId::BankUnavailable, SmSeverity::Error, "The disk is missing", {}, "/bank");
     problems.Note(missing);
     logger.OnEvent(missing);
@@ -185,6 +192,23 @@ TEST(EventLogger, WritesWhatLastsEachDay) {
         ++files;
     }
     EXPECT_GT(files, 0);
+}
+
+TEST_F(CmEventLoggerTest, AFailingArchiveDiskCostsOneEntryForEachCamera) {
+    for (int archive = 0; archive < 100; ++archive)
+        for (const std::string camera : {"Gate 1", "Gate 2"}) {
+            const std::string name = camera + "_LOCAL_2024-03-05_12-00-00_" + std::to_string(archive);
+            logger.OnEvent({SmEventId::ArchivingTableFailed,
+                            SmSeverity::Error,
+                            "Archiving table '" + name + "' failed!",
+                            {},
+                            {},
+                            name,
+                            camera});
+        }
+    logger.Close();
+    const std::string log = ReadText(folder / "db_2024_03_05-1.log");
+    EXPECT_EQ(ReplaceAll(log, "ERROR", {}).size(), log.size() - 2 * std::string("ERROR").size()) << log;
 }
 
 TEST_F(CmServerTest, StopEndsCallsThatWait) {
