@@ -158,9 +158,9 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
                                    "deleted!"),
                 disk + "has enough free space again, or archives that can be deleted.");
         }
+        for (const SmBankDiskSpace& entry : entries) CheckDestination(*entry.bank);
         for (const auto& [place, bank] : banksByPlace) {
             if (IsStopRequested()) return true;
-            CheckDestination(bank);
             EnforceBankLimits(bank);
         }
         if (IsStopRequested()) return true;
@@ -227,10 +227,13 @@ bool CmDatabaseArchiver::IsClockTrusted() {
     return now >= mClockIsTrustedFrom;
 }
 
-void CmDatabaseArchiver::CheckDestination(const SmBank& bank) {
-    const std::string link = "The bank '" + bank.storage->GetPath() + "' archives to '" +
-                             bank.settings.archiveLink.destination.GetPath() + "', which ";
-    ReportProblem(SmEventId::ArchiveDestinationUnavailable, *bank.storage, bank.HasDestination() && !bank.canArchive,
+// The bank may have no archives, because they went before the problem ended.
+void CmDatabaseArchiver::CheckDestination(const ImStorageBank& bank) {
+    const SmArchiveLink archiveLink = bank.GetSettings().archiveLink;
+    const std::string link =
+        "The bank '" + bank.GetPath() + "' archives to '" + archiveLink.destination.GetPath() + "', which ";
+    ReportProblem(SmEventId::ArchiveDestinationUnavailable, bank,
+                  archiveLink.HasDestination() && !mServices.canArchiveTo(archiveLink.destination),
                   link + "is not available, or part of a circle of links!", link + "is available again.");
 }
 

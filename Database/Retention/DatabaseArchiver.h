@@ -117,7 +117,7 @@ private:
     bool FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit);
     void DeleteForSpace(const SmBank& bank, const SmArchiveTableInfo& archive, SmSpaceLimit limit);
     void EnforceBankLimits(const SmBank& bank);
-    void CheckDestination(const SmBank& bank);
+    void CheckDestination(const ImStorageBank& bank);
     std::optional<NmTimeStamp::CmTimeStamp> FindProvenTime() const;
     // Posts an event when a problem begins and when it ends.
     void ReportProblem(SmEventId id, const ImStorageBank& bank, bool exists, const std::string& begun,

@@ -246,11 +246,12 @@ TEST_F(CmRetention, ReportsOnceWhatItCannotDoAndOnceThatItIsOver) {
         return events;
     };
     using testing::Pair, testing::UnorderedElementsAre, testing::IsEmpty;
-    Add({{"l", 9, 8}});
     Configure(0, 0, "/gone");
     Tick(5);
     EXPECT_THAT(takeIds(), UnorderedElementsAre(Pair(SmEventId::NothingToDelete, SmSeverity::Error),
-                                                Pair(SmEventId::ArchiveDestinationUnavailable, SmSeverity::Error)));
+                                                Pair(SmEventId::ArchiveDestinationUnavailable, SmSeverity::Error)))
+        << "The bank has no archives yet.";
+    Add({{"l", 9, 8}});
     Tick(5);
     EXPECT_THAT(takeIds(), IsEmpty());
     mEvents.GetProblems().ForgetBank(mBanks[0]->GetDirectory());
