@@ -143,6 +143,9 @@ void CmBankOperations::ReportSilence(const ImStorageBank& bank, bool isSilent) {
 void CmBankOperations::Reopen(const ImStorageBank& bank, const std::string& loss) {
     const CmDirectory& directory = bank.GetDirectory();
     if (mContext.banks.FindBankByDirectory(directory) != &bank) return;  // A client has removed it.
+    if (loss.empty())
+        mContext.events.PostEvent(bank.CreateEvent(SmEventId::BankNotWritable, SmSeverity::Info,
+                                                   "The disk of bank '" + bank.GetPath() + "' can be written again."));
     Attempt([&] { RemoveBankInternal(directory, SmBankState::Unavailable, SmBankFiles::Keep); });
     if (!loss.empty()) mContext.banks.SetOpeningError(directory, loss, SmSeverity::Info);
     if (const std::optional<SmBankInfo> info = mContext.banks.FindBankToOpen(directory))

@@ -213,7 +213,9 @@ TEST_P(RealDisk, ThatHasBecomeReadOnlyIsPlayedAndRecordsAgainLater) {
         disk.SetReadOnly(false);
         db->CheckDiskUsage();
         db.RunRepairs();
-        EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::BankAvailableAgain).Times(1));
+        const std::vector<SmEventId> ids = db.events.TakeIds();
+        for (const SmEventId end : {SmEventId::BankNotWritable, SmEventId::BankAvailableAgain})
+            EXPECT_THAT(ids, Contains(end).Times(1));
         db.Record("Gate", "a", next, next + 2);
         EXPECT_EQ(db.Read("Gate"), Numbers(0, next + 2));
         EXPECT_EQ(db.Read("Door"), Numbers(0, 3));
