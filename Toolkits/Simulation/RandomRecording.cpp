@@ -70,6 +70,7 @@ void CmRandomRecording::SetCamera() {
     mCodec = Pick({SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4, SmVideoCodec::JPEG});
     mGroupLength = mCodec == SmVideoCodec::JPEG ? 1 : Pick({1, 5, 12, 25, 100});
     mHasSetsOnce = mGroupLength > 1 && Draw(3) == 0;
+    needsEarlierSets |= mHasSetsOnce;
     mHasOpenGroups = mCodec == SmVideoCodec::H265 && !mHasSetsOnce && Draw(2) == 0;
     mHasUnusedSets = mCodec == SmVideoCodec::H264 && Draw(2) == 0;
     mBPictures = mGroupLength > 5 && mCodec != SmVideoCodec::MPEG4 && !mHasOpenGroups ? Draw(3) : 0;
@@ -204,15 +205,14 @@ void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
                lacksEnd = canShowParts && packet.keyFrame && Draw(2) == 0;
     diary << (lacksEnd ? ", without the end of " : ", damaged at ") << hit;
     const bool isMasked = mSecret != SmHalf::None || mTableMask != SmHalf::None;
-    constexpr int fifth = 5, thirtieth = 30;
-    const int lost = lacksEnd ? Pick({fifth, thirtieth}) : 0;
-    // If anything is masked, the last rows that have arrived are black too. These pictures have no others without a
-    // fifth of their data.
-    const bool showsPart = canShowParts && (lacksEnd ? !isMasked || lost == thirtieth : !packet.keyFrame);
+    constexpr int few = 8;  // In flat pictures, that is some rows of blocks.
+    const int lost = lacksEnd ? Pick({static_cast<int>(packet.bytes.end() - payload) / 5, few}) : 0;
+    // If anything is masked, the last rows that have arrived are black too. Without a fifth of their data, these
+    // pictures may have no others.
+    const bool showsPart = canShowParts && (lacksEnd ? !isMasked || lost == few : !packet.keyFrame);
     const std::size_t partlyThere = showsPart ? hit : clip.size();
     if (lacksEnd)
-        packet = MakeVideoPacket(mCodec, {payload, packet.bytes.end() - (packet.bytes.end() - payload) / lost},
-                                 packet.time, packet.time);
+        packet = MakeVideoPacket(mCodec, {payload, packet.bytes.end() - lost}, packet.time, packet.time);
     else if (Draw(2) == 0)
         std::fill(payload, packet.bytes.end(), 0x55);
     else

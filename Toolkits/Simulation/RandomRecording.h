@@ -51,7 +51,8 @@ public:
     SmSource table, camera;  // The camera can also be played, unless its clock was set back.
     bool isClockSetBack = false;
     bool hasDamage = false;
-    std::size_t soundPackets = 0;  // Of 40 ms each.
+    bool needsEarlierSets = false;  // Some key frames come without parameter sets.
+    std::size_t soundPackets = 0;   // Of 40 ms each.
     std::int64_t end = 0;
     CmSourceScript script;     // The camera's.
     CmClip live;               // What the camera sends.

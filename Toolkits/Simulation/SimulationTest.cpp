@@ -212,7 +212,8 @@ const SmSource& PickSource(CmRandomRecording& drawn) {
 // A second table holds what was recorded around an alarm, and both are played as one. Each picture is that of one of
 // them, and where the tables change, no more than one is left out.
 void PlayWithAlarm(CmRandomRecording& drawn) {
-    if (drawn.hasDamage || drawn.isClockSetBack) return;
+    // Behind the alarm, its parameter sets would be taken for those of the recording.
+    if (drawn.hasDamage || drawn.isClockSetBack || drawn.needsEarlierSets) return;
     const SmSource alarm = drawn.RecordAlarm();
     const std::string chain = Wrap(DrawDecoder(drawn), alarm.description);
     SCOPED_TRACE(chain);
