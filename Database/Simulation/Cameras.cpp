@@ -163,7 +163,7 @@ void SetServerClockBehind(CmSite& site) {
 
 void DeleteCamera(CmSite& site) {
     SmCamera& camera = site.DrawCamera();
-    if (!camera.expected.stickers.empty()) return;
+    if (!camera.expected.stickers.empty() || !camera.expected.possibleStickers.empty()) return;
     CloseRecorder(site, camera);
     for (SmExpectedRecord& record : camera.expected.records)
         if (record.fate == SmFate::Kept) record.fate = SmFate::Unknown;
@@ -188,6 +188,9 @@ void AddSticker(CmSite& site) {
     const CmTimeSlice time(evidence.time.GetBegin(), evidence.time.GetBegin() + Hour * site.Draw(10));
     // After a kill, the next start sends it again.
     camera.expected.AddSticker(id, time, site.now);
+    // On a missing disk, the name may still be another camera's, whose recordings are locked as well when it returns.
+    if (!site.AreDisksWell() && camera.name != camera.label)
+        for (SmCamera& each : site.cameras) each.expected.possibleStickers.push_back(time);
     site.hasNewStickers |= !site.Ask([&] {
         site.database->Public_CreateSticker(camera.name, {id, time.GetBegin(), time.GetEnd()});
     });
@@ -199,7 +202,7 @@ void RemoveSticker(CmSite& site) {
     if (camera.expected.stickers.empty()) return;
     const auto [id, time] = *camera.expected.stickers.begin();
     camera.expected.stickers.erase(id);
-    if (!site.AreDisksWell()) camera.expected.removedStickers.push_back(time);
+    if (!site.AreDisksWell()) camera.expected.possibleStickers.push_back(time);
     const auto remove = [&, &id = id] { site.database->Public_DeleteSticker(camera.name, id); };
     // A kill leaves open whether it was removed.
     if (!site.Ask(remove)) site.AskUntilDone([&] { NmError::Attempt(remove); });
@@ -281,9 +284,10 @@ void Rename(CmSite& site, SmCamera& camera, const std::string& name) {
     site.Note(before + " becomes " + name);
 }
 
-// The recordings on a missing disk follow when it returns.
-bool CanBeRenamed(const CmSite& site, const SmCamera& camera) {
-    return camera.expected.stickers.empty() && (site.AreDisksWell() || !camera.expected.hasPoorDisks);
+// The recordings on a missing disk follow when it returns, but a table that is missing itself cannot be renamed.
+bool CanBeRenamed(CmSite& site, const SmCamera& camera) {
+    return camera.expected.stickers.empty() &&
+           (site.AreDisksWell() || (!camera.expected.hasPoorDisks && Exists(site, camera.name)));
 }
 
 void RenameCamera(CmSite& site) {

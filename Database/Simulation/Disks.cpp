@@ -167,7 +167,7 @@ void HangArchiveDisk(CmSite& site) {
         site.Ask([&] {
             if (!site.database->Public_TableExists(camera.name, SmArchives::Exclude)) return;
             const std::string archive = site.database.Split(camera.name);
-            if (camera.expected.stickers.empty() && camera.expected.removedStickers.empty()) archives.insert(archive);
+            if (camera.expected.stickers.empty() && camera.expected.possibleStickers.empty()) archives.insert(archive);
         });
     if (!ExpectFullDisks(site)) return;
     CmFaultyDisks& faults = site.disks.faults;
@@ -312,7 +312,7 @@ void UseElsewhere(CmSite& site, SmDisk& disk) {
                                               {sticker.id, sticker.time.GetBegin(), sticker.time.GetEnd()});
         // A kill leaves open whether the disk brings it.
         if (site.disks.IsServerDown())
-            camera.expected.removedStickers.push_back(sticker.time);
+            camera.expected.possibleStickers.push_back(sticker.time);
         else
             disk.foreignStickers.push_back(sticker);
     }

@@ -36,7 +36,7 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
         const bool mayBeDeleted =
             (IsOlderThan(GetDeletionAge(), record, now) || mayBeThinned) && !IsLocked(record.time);
         const bool mayBeLocked =
-            IsLocked(table) || std::any_of(removedStickers.begin(), removedStickers.end(),
+            IsLocked(table) || std::any_of(possibleStickers.begin(), possibleStickers.end(),
                                            [&](const CmTimeSlice& each) { return each.Overlaps(table); });
         // After the server's clock was wrong, a camera whose clock is ahead can look like a server that was behind.
         const CmTimeStamp latest = wasServerWrong ? std::max(record.arrival, record.time.GetEnd()) : record.arrival;

@@ -67,7 +67,7 @@ struct CmExpectedRecording {
 
     std::vector<SmExpectedRecord> records;  // A record's number is its index.
     std::map<std::string, CmTimeSlice> stickers;
-    std::vector<CmTimeSlice> removedStickers;  // A disk that was missing then can bring them back.
+    std::vector<CmTimeSlice> possibleStickers;  // A disk that was missing can make them apply.
     bool isThinned = false;
     bool hasSizeLimit = false;
     bool hasPoorDisks = false;
