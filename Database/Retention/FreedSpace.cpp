@@ -5,19 +5,8 @@
 namespace NmDatabase {
 
 void CmFreedSpace::Note(const SmDiskUsage& disk) {
+    FollowBanks(disk);
     if (mCount == 0) return;
-    if (disk.banks != mBanks) {
-        // A bank that has not answered in time is left out. Without it, the numbers cannot be compared. If it stays
-        // away, or if there is another one now, the next deletion has to prove that deleting works. Banks that come and
-        // go would allow one after the other.
-        if (mIsInVain || !mEndOfPatience.IsOver()) return;
-        mIsInVain = ++mUnproven == Few;
-        if (mIsInVain) return;
-        mCount = 0;
-        mMissing = 0;
-        mMost = 1;
-        return;
-    }
     const std::uint64_t enough = mMissing / 2;  // Other programs use the disk, too.
     // If they have used up more than that, space that appears later tells. The banks alone change only one of the two:
     // a recorder that stops gives back what it has preallocated, and a repaired table counts as used again.
@@ -29,7 +18,16 @@ void CmFreedSpace::Note(const SmDiskUsage& disk) {
     if (mEndOfPatience.IsOver() && IsProof()) mIsInVain = true;
 }
 
+// A bank that has not answered in time is left out, and others come and go. What they use is neither lost nor gained.
+void CmFreedSpace::FollowBanks(const SmDiskUsage& disk) {
+    if (disk.banks != mBanks)
+        for (std::uint64_t* const sum : {&mSumBefore, &mSumInVain, &mLeastSum}) *sum += disk.used - mUsed;
+    mBanks = disk.banks;
+    mUsed = disk.used;
+}
+
 void CmFreedSpace::NoteDeletion(const SmDiskUsage& before, std::uint64_t size, const SmDiskUsage& after) {
+    FollowBanks(before);
     if (mIsInVain && mNextTry.IsOver()) {
         mCount = 0;
         mMissing = 0;
@@ -44,7 +42,6 @@ void CmFreedSpace::NoteDeletion(const SmDiskUsage& before, std::uint64_t size, c
     mLeastSum = mCount == 0 ? mSumInVain : std::min(mLeastSum, mSumInVain);
     mMissing += size;
     ++mCount;
-    mBanks = after.banks;
     mEndOfPatience = NmThread::CmDeadline::ExactlyAfter(Patience);
     // A snapshot may hold only older archives than this one.
     after.GetSum() >= mSumInVain + size / 2 ? NoteEffect() : Note(after);
@@ -55,7 +52,6 @@ void CmFreedSpace::NoteEffect() {
     mMost = std::clamp(2 * mCount, Few, Many);
     mCount = 0;
     mMissing = 0;
-    mUnproven = 0;
     mPause = FirstPause;
     mIsInVain = false;
 }

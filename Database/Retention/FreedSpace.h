@@ -49,16 +49,17 @@ private:
     static constexpr NmTimeStamp::CmTimeSpan Patience = NmTimeStamp::CmTimeSpan::FromMinutes(2),
                                              FirstPause = NmTimeStamp::CmTimeSpan::FromMinutes(60);
 
+    void FollowBanks(const SmDiskUsage& disk);
     void NoteEffect();
     bool IsProof() const { return mMissing >= mSmallSize || mTakenByOthers < mMissing / 2 || mCount >= Many; }
 
     const std::uint64_t mSmallSize;
+    std::size_t mBanks = 0;  // Both are from the last call.
+    std::uint64_t mUsed = 0;
     // The deletions that have had no effect yet, and what they should have freed. Each later try counts anew.
     std::size_t mCount = 0;
-    std::size_t mBanks = 0;  // At the last one.
     std::uint64_t mMissing = 0;
-    std::size_t mMost = 1;      // The first one has to prove that deleting works, because some servers restart often.
-    std::size_t mUnproven = 0;  // How often the banks have changed instead, since a deletion has had an effect.
+    std::size_t mMost = 1;  // The first one has to prove that deleting works, because some servers restart often.
     std::uint64_t mSumBefore = 0, mSumInVain = 0;      // Before the first one, and if the last one frees nothing.
     std::uint64_t mTakenByOthers = 0;                  // Since the first one, if none has freed anything.
     std::uint64_t mLeastAvailable = 0, mLeastSum = 0;  // Since the first one.

@@ -103,16 +103,20 @@ TEST(FreedSpace, ADiskThatKeepsWhatIsDeletedLosesAFewArchives) {
     const int few = disk.deletions;
     EXPECT_LE(few, 4);
     EXPECT_TRUE(disk.freed.IsInVain());
-    // Recorders that try again open and close their files.
+    // Recorders that try again close and open their files.
     for (int i = 0; i < 100; ++i) {
-        for (const int change : {-100, 100}) {
-            disk.disk.available += change;
-            disk.disk.used -= change;
-            disk.Live(Minute);
-        }
+        disk.disk.available += 100;
+        disk.disk.used -= 100;
+        disk.Live(Minute);
+        disk.disk.used += std::exchange(disk.disk.available, 0);
+        disk.Live(Minute);
     }
     EXPECT_LE(disk.deletions, few + 2) << "one after an hour, and one after two more";
-    // The snapshot is removed.
+    // An export is added as a bank, and the snapshot is removed.
+    ++disk.disk.banks;
+    disk.disk.used += 1000;
+    disk.freed.Note(disk.disk);
+    EXPECT_TRUE(disk.freed.IsInVain());
     disk.disk.available += disk.deletions * Archive;
     disk.freed.Note(disk.disk);
     EXPECT_TRUE(disk.freed.MayDelete());
