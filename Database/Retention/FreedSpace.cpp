@@ -7,7 +7,9 @@ namespace NmDatabase {
 void CmFreedSpace::Note(const SmDiskUsage& disk) {
     FollowBanks(disk);
     if (mCount == 0) return;
-    const std::uint64_t enough = mMissing / 2;  // Other programs use the disk, too.
+    // Half of it is enough, because other programs use the disk, too. At first, half of one archive is, because the
+    // space of each may appear at another time.
+    const std::uint64_t enough = (mIsInVain ? mMissing : mMissing / mCount) / 2;
     // If they have used up more than that, space that appears later tells. The banks alone change only one of the two:
     // a recorder that stops gives back what it has preallocated, and a repaired table counts as used again.
     const bool hasAppeared = disk.available >= mLeastAvailable + enough && disk.GetSum() >= mLeastSum + enough;
@@ -47,9 +49,10 @@ void CmFreedSpace::NoteDeletion(const SmDiskUsage& before, std::uint64_t size, c
     after.GetSum() >= mSumInVain + size / 2 ? NoteEffect() : Note(after);
 }
 
-// Where space appears late, the next deletions need not wait for one another as much.
+// Where space appears late, the next deletions need not wait for one another as much. But if deleting was in vain,
+// another program may have freed the space, so the next one has to prove that it works.
 void CmFreedSpace::NoteEffect() {
-    mMost = std::clamp(2 * mCount, Few, Many);
+    mMost = mIsInVain ? 1 : std::clamp(2 * mCount, Few, Many);
     mCount = 0;
     mMissing = 0;
     mPause = FirstPause;

@@ -112,6 +112,13 @@ TEST(FreedSpace, ADiskThatKeepsWhatIsDeletedLosesAFewArchives) {
         disk.Live(Minute);
     }
     EXPECT_LE(disk.deletions, few + 2) << "one after an hour, and one after two more";
+    // Another program writes a large file again and again, and removes it.
+    disk.deletions = 0;
+    for (int i = 0; i < 5; ++i) {
+        disk.disk.available += 6 * Archive;
+        disk.Live(Hour);
+    }
+    EXPECT_LE(disk.deletions, 5);
     // An export is added as a bank, and the snapshot is removed.
     ++disk.disk.banks;
     disk.disk.used += 1000;
@@ -121,6 +128,14 @@ TEST(FreedSpace, ADiskThatKeepsWhatIsDeletedLosesAFewArchives) {
     disk.freed.Note(disk.disk);
     EXPECT_TRUE(disk.freed.MayDelete());
     EXPECT_FALSE(disk.freed.IsInVain());
+}
+
+// The program takes about as much as the archives free, which appears little by little.
+TEST(FreedSpace, ADiskThatFreesLateIsNotGivenUpIfAnotherProgramFillsItFast) {
+    CmFullDisk disk(Minute, 15);
+    disk.Live(Hour);
+    EXPECT_FALSE(disk.freed.IsInVain());
+    EXPECT_LT(disk.refused, 10);
 }
 
 // After a start, the disk has freed nothing yet when another bank on it answers for the first time.
