@@ -173,23 +173,20 @@ void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
     CmNameSet camerasInRepair;
     for (const auto& each : mContext.waitingTables.GetTables(directory, SmTableWait::ForRepair))
         camerasInRepair.insert(each.second.camera);
-    bool isDone = std::ranges::none_of(
-        changes, [&](const SmDeletedCamera& change) { return camerasInRepair.contains(change.camera); });
+    bool isDone = mContext.waitingTables.GetTables(directory, SmTableWait::ForDiskCheck).empty() &&
+                  std::ranges::none_of(
+                      changes, [&](const SmDeletedCamera& change) { return camerasInRepair.contains(change.camera); });
     CmTableList tables = mContext.tables.GetTablesInDirectory(directory, SmArchives::Include);
     // A live table can only be deleted after its archives.
     tables.sort([](const auto& a, const auto& b) { return a->IsLiveTable() < b->IsLiveTable(); });
-    for (const CmTablePtr& table : tables) {
-        const std::string source = table->GetArchiveSource();
-        const std::string camera = source.empty() ? table->GetName() : source;
+    for (const CmTablePtr& table : tables)
         // A recorder that waits for an event has stored nothing yet, so its table still has its old arrival.
-        if (!camerasInRepair.contains(camera) && !table->HasWriteCursor())
-            isDone &= Attempt([&] { FollowCamera(*table, camera, changes); });
-    }
+        if (!table->HasWriteCursor()) isDone &= Attempt([&] { FollowCamera(*table, changes); });
     if (isDone) mContext.stickers.ForgetDeletedCameras(changes);
 }
 
-void CmBankOperations::FollowCamera(const CmTable& table, const std::string& camera,
-                                    const std::vector<SmDeletedCamera>& changes) {
+void CmBankOperations::FollowCamera(const CmTable& table, const std::vector<SmDeletedCamera>& changes) {
+    const std::string source = table.GetArchiveSource(), camera = source.empty() ? table.GetName() : source;
     std::string name = table.GetName(), successor = camera;
     const SmDeletedCamera* last = nullptr;
     for (const SmDeletedCamera& change : changes) {

@@ -40,6 +40,9 @@ public:
     void AddBankNow(SmBankInfo info);
     // If the bank is in the server's document, also keeps the password for the next start.
     void SetMasterPassword(const CmDirectory& directory, const std::string& password);
+    // Hands a table to the camera that owns its recordings by now, or deletes it with its camera. The changes are those
+    // that its bank has missed; see CmStickers::GetDeletedCameras.
+    void FollowCamera(const CmTable& table, const std::vector<SmDeletedCamera>& changes);
 
     // --- In BankOpening.cpp ---
 
@@ -97,7 +100,6 @@ private:
     std::optional<SmRecoveredBank> LoadTables(ImStorageBank& bank, const SmBankInfo& info,
                                               TableDatabaseScope& catalogue, SmRepairInfo& repairInfo);
     void DeleteCamerasOf(const ImStorageBank& bank);
-    void FollowCamera(const CmTable& table, const std::string& camera, const std::vector<SmDeletedCamera>& changes);
     void UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBank& recovered, bool populate);
     void CheckNamesAreFree(const SmRecoveredBank& recovered) const;
     void AnnounceTables(const ImStorageBank& bank, const SmRecoveredBank& recovered);

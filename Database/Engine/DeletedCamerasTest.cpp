@@ -1,6 +1,7 @@
 // A camera is deleted or handed over while a disk is away. Its recordings on that disk follow when the disk returns.
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <filesystem>
 
 #include "Database/Engine/EngineForTests.h"
@@ -18,6 +19,27 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Refuses to rename the folder of the camera "Gate", and every change since the first deletion of a table.
+class CmRefusingDisk : public CmForwardingFiles {
+public:
+    int Rename(const char* source, const char* target, unsigned flags) override {
+        if (std::string_view(target).ends_with(TemporaryFileName)) mIsDeleting = true;
+        const bool isRefused = mIsDeleting || std::string_view(source).ends_with("/Gate");
+        return isRefused ? Refuse() : mNext.Rename(source, target, flags);
+    }
+    int Remove(int folder, const char* name, int flags) override {
+        return mIsDeleting ? Refuse() : mNext.Remove(folder, name, flags);
+    }
+
+private:
+    static int Refuse() {
+        errno = EIO;
+        return -1;
+    }
+
+    std::atomic<bool> mIsDeleting{false};
+};
+
 class DeletedCameras : public testing::Test {
 protected:
     void SetUp() override {
@@ -31,10 +53,13 @@ protected:
         db->Public_CheckBankAvailability();
         db.Record("Gate", "a", 5, 6);
     }
-    void ExpectNothingAfterTheReturn() {
+    void ReturnDisk() {
         fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
         db->OpenMonitoredBanks(db.repairInfo);
         db->CheckDiskUsage();
+    }
+    void ExpectNothingAfterTheReturn() {
+        ReturnDisk();
         EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
     }
 
@@ -72,6 +97,56 @@ TEST_F(DeletedCameras, AreNotForgottenBecauseOthersPlayTheirExports) {
     }
     EXPECT_EQ(db->GetStickers().GetStickerSet().runs.size(), runs);
     ExpectNothingAfterTheReturn();
+}
+
+// While the disk is away, the camera is renamed, and another one gets its name.
+class RenamedCameras : public DeletedCameras {
+protected:
+    void SetUp() override {
+        DeletedCameras::SetUp();
+        db->Public_MakeTableArchiveOfOtherTable("Gate", "Old gate");
+        db.Record("Old gate", "a", 6, 7);
+        db.Record("Gate", "a", 10, 12);
+    }
+    void ExpectOwnRecordings() {
+        EXPECT_EQ(db.Read("Old gate"), Numbers(0, 7));
+        EXPECT_EQ(db.Read("Gate"), Numbers(10, 12));
+    }
+};
+
+TEST_F(RenamedCameras, KeepTheirRecordingsWhileOneOfThemWaitsForItsRepair) {
+    fs::remove(db.GetPath("unplugged") + "/" + CacheFileName);
+    WriteText(db.GetPath("unplugged") + "/Gate/" + RepairFileName, "Gate");
+    ReturnDisk();
+    EXPECT_EQ(db.Read("Old gate"), (std::vector{0, 1, 2, 5, 6}));
+    EXPECT_EQ(db.Read("Gate"), Numbers(10, 12));
+    db.RunRepairs();
+    db->CheckDiskUsage();
+    ExpectOwnRecordings();
+}
+
+TEST_F(RenamedCameras, KeepTheirRecordingsIfTheseAreArchivedBeforeTheFirstDiskCheck) {
+    db.Stop();
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db.Start({"a"});
+    SmBankInfo returned = db.Describe("b");
+    returned.fromDocument = true;
+    db->Public_AddBank(returned);
+    db->Public_SetStickers({});
+    db.Configure("b", db.LinkTo("a"));
+    db->Public_TriggerArchivingOfBank(db.GetPath("a"));
+    EXPECT_EQ(db.RunTasks(), 2);
+    db->CheckDiskUsage();
+    ExpectOwnRecordings();
+}
+
+TEST_F(RenamedCameras, KeepTheirRecordingsIfTheDiskRefusesChangesAtFirst) {
+    {
+        const CmRefusingDisk refusing;
+        ReturnDisk();
+    }
+    for (int i = 0; i < 2; ++i) db->CheckDiskUsage();
+    ExpectOwnRecordings();
 }
 
 TEST_P(Engine, ADeletedCameraDoesNotReturnWithADiskThatWasAway) {

@@ -58,6 +58,9 @@ void CmTableArchiver::ArchiveTable(ImArchiveProgressCallback& progress, const Sm
     if (!table || IsOutdated(*table, request)) return;
     bool checkBanksOnFailure = true;
     try {
+        // Once it has left its bank, nobody knows which changes of names it has missed.
+        mBanks.FollowCamera(*table, mContext.stickers.GetDeletedCameras(table->GetParentPath()));
+        if (!mContext.tables.HasTable(request.name)) return;
         mContext.events.PostEvent(DescribeBegin(request));
         progress.OnBegin();
         // Otherwise the next attempt would make another copy of it.
