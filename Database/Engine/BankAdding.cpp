@@ -188,22 +188,31 @@ void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
 void CmBankOperations::FollowCamera(const CmTable& table, const std::vector<SmDeletedCamera>& changes) {
     const std::string source = table.GetArchiveSource(), camera = source.empty() ? table.GetName() : source;
     std::string name = table.GetName(), successor = camera;
-    const SmDeletedCamera* last = nullptr;
+    CmTimeStamp followed;
+    bool isDeleted = false;
     for (const SmDeletedCamera& change : changes) {
         if (!NmCommon::EqualsNoCase(change.camera, successor) || table.GetRecordingPlace() > change.place ||
             std::strtoull(table.GetMetaDataValue(FollowedChangeKey).c_str(), nullptr, 10) >= change.place.GetTicks())
             continue;
-        last = &change;
-        if (change.successor.empty()) break;
+        isDeleted = change.successor.empty();
+        if (isDeleted) break;
         successor = change.successor;
+        followed = change.place;
     }
-    if (last == nullptr) return;
     // Also before it is deleted, because a sticker of the other camera may lock it.
-    if (!NmCommon::EqualsNoCase(successor, camera)) name = mChanges.FollowCamera(name, successor, last->place);
-    if (name.empty() || !last->successor.empty()) return;
+    if (!NmCommon::EqualsNoCase(successor, camera)) name = mChanges.FollowCamera(name, successor, followed);
+    if (name.empty() || !isDeleted) return;
     TableReservationsScope scope(mContext.reservations);
     mContext.WaitAndReserve(scope, name);
-    if (!mContext.archiveMap.TableHasArchives(name)) (void)mLifeCycle.DeleteTableUnlessLocked(name);
+    if (mContext.archiveMap.TableHasArchives(name)) {
+        // A recorder was faster, and has split the table. The next disk check finds the old records in an archive.
+        if (table.HasWriteCursor()) NM_THROW(CmError, "The camera '" + name + "' is being recorded.");
+        // Another camera may have got the name. Its archives need a live table, so only the records are deleted.
+        name = mChanges.SplitToFreeName(name);
+        if (name.empty()) return;
+        mContext.WaitAndReserve(scope, name);
+    }
+    (void)mLifeCycle.DeleteTableUnlessLocked(name);
 }
 
 std::unique_ptr<ImStorageBank> CmBankOperations::PrepareBank(const SmBankInfo& info) {

@@ -99,6 +99,28 @@ TEST_F(DeletedCameras, AreNotForgottenBecauseOthersPlayTheirExports) {
     ExpectNothingAfterTheReturn();
 }
 
+TEST_F(DeletedCameras, DoNotReturnUnderTheNameOfAnotherCamera) {
+    db.Record("Door", "a", 10, 12);
+    db->Public_DeleteTable("Gate", Everything);
+    db->Public_MakeTableArchiveOfOtherTable("Door", "Gate");
+    ReturnDisk();
+    EXPECT_EQ(db.Read("Gate"), Numbers(10, 12));
+}
+
+TEST_F(DeletedCameras, DoNotReturnIfTheyWereRenamedBeforeAndTheDiskRefusesTheirDeletionAtFirst) {
+    db->Public_MakeTableArchiveOfOtherTable("Gate", "Old gate");
+    db.Record("Old gate", "a", 6, 7);
+    db->Public_DeleteTable("Old gate", Everything);
+    {
+        const CmRefusingDisk refusing;
+        ReturnDisk();
+    }
+    db->OpenMonitoredBanks(db.repairInfo);
+    for (int i = 0; i < 2; ++i) db->CheckDiskUsage();
+    EXPECT_EQ(db->Public_ListBanks().size(), 2);
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
+}
+
 // While the disk is away, the camera is renamed, and another one gets its name.
 class RenamedCameras : public DeletedCameras {
 protected:

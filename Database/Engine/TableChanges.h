@@ -51,6 +51,9 @@ public:
     // For a table that was away when its camera was handed to the other live table: hands over this table alone, and
     // notes in it that it has followed the changes up to that place. Returns its name if it has records.
     std::string FollowCamera(const std::string& name, const std::string& liveName, NmTimeStamp::CmTimeStamp place);
+    // Splits a live table whose name the caller has reserved, and ends its recording. Returns the name of the archive,
+    // or an empty string if none was made.
+    std::string SplitToFreeName(const std::string& name);
 
 private:
     std::string HandOver(const std::string& name, const std::string& liveName,
@@ -59,8 +62,6 @@ private:
     // After a failure, the caller discards `moved` unless it is null.
     void CreateMovedTable(CmTable& table, ImStorageBank& target, const std::optional<SmMoveSettings>& settings,
                           std::unique_ptr<CmTable>& moved);
-    // Returns the name of the archive, or an empty string if none was made.
-    std::string SplitToFreeName(const std::string& name);
     void LeaveSettingsTo(const std::string& liveName, const CmTablePtr& table);
     // Copies of an archive have the same place, also after a change.
     struct SmPlaces {
