@@ -135,8 +135,10 @@ CmBanksByVolume CmBankManager::GetBanksByVolume() const {
         volume.banks.push_back(record.bank.get());
         volume.isSilent |= record.isSilent;
     }
-    for (const SmVolume& volume : CmDatabaseStorage::GetFixedVolumes())
-        volumes.try_emplace(volume.name, SmVolumeBanks{volume.rootPath, {}});
+    for (const SmVolume& volume : CmDatabaseStorage::GetFixedVolumes()) {
+        std::string& path = volumes.try_emplace(volume.name, SmVolumeBanks{volume.rootPath, {}}).first->second.path;
+        if (CmDirectory(path).IsSubdirectoryOf(volume.rootPath)) path = volume.rootPath;
+    }
     return volumes;
 }
 

@@ -50,7 +50,7 @@ struct SmBankDiskSpace {
 };
 
 struct SmVolumeBanks {
-    std::string path;  // The first bank on the volume, or the volume's mount point if it has no bank.
+    std::string path;  // The volume's mount point, or the first bank on it if it is no fixed disk.
     std::vector<ImStorageBank*> banks;
     bool isSilent = false;  // The disk does not answer, so do not ask it.
 };

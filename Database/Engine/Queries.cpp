@@ -118,7 +118,6 @@ std::list<SmFilesystemDiskUsage> CmQueries::BuildFilesystemDiskUsage() const {
         usage.root = directory.GetPath();
         if (volume.second.isSilent) continue;
         const SmDiskSpace space = CmDatabaseStorage::GetSpace(directory);
-        usage.root = directory.GetRoot();
         usage.available = space.available;
         usage.total = space.total;
         usage.used = space.total - space.available;

@@ -239,7 +239,7 @@ class ProtocolTest(unittest.TestCase):
         usage = db.GetDiskUsageOfBank(data=other)
         self.assertTrue(group(1).size() <= usage.used < 10**7 and 0 < usage.available <= total and not usage.locked,
                         usage)
-        (system,) = db.ListFilesystemDiskUsage()
+        system, = (each for each in db.ListFilesystemDiskUsage() if each.database)  # The machine may have more disks.
         self.assertTrue(usage.used <= system.database < system.used <= total and 0 < system.available <= total, system)
         self.assertEqual((system.locked, system.total, other.startswith(system.root)), (0, total, True))
         for request, root in (db.GetArchiveInfo, "archive_info"), (db.GetRepairInfo, "repair_info"):
