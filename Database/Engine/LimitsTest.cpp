@@ -272,8 +272,17 @@ TEST_F(FullDisks, KeepTheNewestHourOfEachCameraHoweverOftenItsRecorderBeginsAnew
     EXPECT_THAT(db.Read("Gate"), SizeIs(1)) << "Only the live table is left.";
 }
 
-TEST_F(FullDisks, LoseTheirOldestMinutesIfTheyHoldLessThanAnHour) {
-    db.configuration.forceDeleteLimit = 300 * Kilobyte;
+struct SmSmallDiskCase {
+    const char* name;
+    std::uint64_t limit;  // kilobytes, of a disk with 4000
+    std::size_t kept;     // seconds, at least
+};
+void PrintTo(const SmSmallDiskCase& c, std::ostream* out) { *out << c.name; }
+class SmallDisks : public FullDisks, public testing::WithParamInterface<SmSmallDiskCase> {};
+
+TEST_P(SmallDisks, LoseOnlyTheirOldestMinutes) {
+    const SmSmallDiskCase& c = GetParam();
+    db.configuration.forceDeleteLimit = c.limit * Kilobyte;
     db.configuration.tableSplit.periodicCheckInterval = CmTimeSpan::FromSeconds(1);
     Start();
     CmSmallDisk disk(db.GetPath("a"), 4000 * Kilobyte);
@@ -282,10 +291,14 @@ TEST_F(FullDisks, LoseTheirOldestMinutesIfTheyHoldLessThanAnHour) {
         mClock.SetWallTime(TimeOfRecord(number));
         recorder.Write(number, std::string(100 * Kilobyte, '.'));
         Tick();
-        EXPECT_GE(db.Read("Gate").size(), std::min<std::size_t>(number + 1, 20)) << number;
+        EXPECT_GE(db.Read("Gate").size(), std::min<std::size_t>(number + 1, c.kept)) << number;
         ASSERT_GT(disk.Measure().available, 0u) << number;
     }
 }
+INSTANTIATE_TEST_SUITE_P(, SmallDisks,
+                         testing::Values(SmSmallDiskCase{"OfLessThanAnHour", 300, 20},
+                                         SmSmallDiskCase{"OfWhichMostMustStayFree", 3500, 3}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 TEST_F(FullDisks, AreFullAsSoonAsTheyCanHoldNoMoreFiles) {
     constexpr std::uint64_t size = 100'000'000 * Kilobyte, mostFiles = 500;

@@ -255,8 +255,8 @@ std::uint64_t CmTableSplitter::GetLargestSize(const CmTable& table) {
 }
 
 void CmTableSplitter::MeasureDisk(const NmFile::CmDirectory& bank) {
-    // When the disk is full, this leaves most of it to archives.
-    constexpr std::uint64_t partsOfDisk = 8;
+    // When the disk is full, this leaves most of it to archives, or of what the limits of free space leave there.
+    constexpr std::uint64_t partsOfDisk = 8, partsOfRoom = 4, mostParts = 64;
     {
         const CmScopedCriticalSectionLock lock(mCheckLock);
         if (!mShares[bank].next.IsOver()) return;
@@ -274,7 +274,11 @@ void CmTableSplitter::MeasureDisk(const NmFile::CmDirectory& bank) {
     }
     // If another program has filled the disk, smaller archives would not help.
     const bool isOurs = used + disk.available > disk.total / 2;
-    const std::uint64_t share = isOurs ? disk.total / (partsOfDisk * std::max<std::uint64_t>(1, recorded)) : 0;
+    const std::uint64_t limit =
+        std::max(mContext.configuration.forceDeleteLimit, mContext.configuration.forceArchiveLimit);
+    const std::uint64_t room = disk.total - std::min(disk.total, limit);
+    const std::uint64_t part = std::clamp(room / partsOfRoom, disk.total / mostParts, disk.total / partsOfDisk);
+    const std::uint64_t share = isOurs ? part / std::max<std::uint64_t>(1, recorded) : 0;
     const CmScopedCriticalSectionLock lock(mCheckLock);
     mShares[bank] = {share, NmThread::CmDeadline::ExactlyAfter(CmTimeSpan::FromMinutes(1))};
 }
