@@ -275,7 +275,8 @@ TEST_F(FullDisks, KeepTheNewestHourOfEachCameraHoweverOftenItsRecorderBeginsAnew
 struct SmSmallDiskCase {
     const char* name;
     std::uint64_t limit;  // kilobytes, of a disk with 4000
-    std::size_t kept;     // seconds, at least
+    int secondsBetweenChecks;
+    std::size_t kept;  // seconds, at least
 };
 void PrintTo(const SmSmallDiskCase& c, std::ostream* out) { *out << c.name; }
 class SmallDisks : public FullDisks, public testing::WithParamInterface<SmSmallDiskCase> {};
@@ -283,21 +284,24 @@ class SmallDisks : public FullDisks, public testing::WithParamInterface<SmSmallD
 TEST_P(SmallDisks, LoseOnlyTheirOldestMinutes) {
     const SmSmallDiskCase& c = GetParam();
     db.configuration.forceDeleteLimit = c.limit * Kilobyte;
-    db.configuration.tableSplit.periodicCheckInterval = CmTimeSpan::FromSeconds(1);
+    db.configuration.tableSplit.periodicCheckInterval = CmTimeSpan::FromSeconds(c.secondsBetweenChecks);
     Start();
     CmSmallDisk disk(db.GetPath("a"), 4000 * Kilobyte);
     CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
     for (int number = 0; number < 100; ++number) {
         mClock.SetWallTime(TimeOfRecord(number));
         recorder.Write(number, std::string(100 * Kilobyte, '.'));
+        if (number % c.secondsBetweenChecks != 0) continue;
+        mClock.SetWallTime(TimeOfRecord(number + 1));
         Tick();
         EXPECT_GE(db.Read("Gate").size(), std::min<std::size_t>(number + 1, c.kept)) << number;
         ASSERT_GT(disk.Measure().available, 0u) << number;
     }
 }
 INSTANTIATE_TEST_SUITE_P(, SmallDisks,
-                         testing::Values(SmSmallDiskCase{"OfLessThanAnHour", 300, 20},
-                                         SmSmallDiskCase{"OfWhichMostMustStayFree", 3500, 3}),
+                         testing::Values(SmSmallDiskCase{"OfLessThanAnHour", 300, 1, 20},
+                                         SmSmallDiskCase{"OfWhichMostMustStayFree", 3500, 1, 3},
+                                         SmSmallDiskCase{"ThatAreSplitJustBeforeACheck", 3500, 10, 10}),
                          [](const auto& info) { return std::string(info.param.name); });
 
 TEST_F(FullDisks, AreFullAsSoonAsTheyCanHoldNoMoreFiles) {

@@ -121,6 +121,7 @@ void CmDatabaseArchiver::NoteFreedSpace(const SmDiskUsage& before, std::uint64_t
 }
 
 bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks) {
+    mSinceLastCheck = {mSinceLastCheck.GetEnd(), CmTimeStamp(NmTimeStamp::SmStampKind::Now)};
     {
         const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
         std::erase_if(mAttempts, [](const auto& each) { return (each.second.next + LongestPause).IsOver(); });
@@ -323,7 +324,10 @@ public:
         if (mPurpose == SmPurpose::MakeRoom && tasks.IsArchiveTaskQueued(archive.name)) return false;
         if (mPurpose != SmPurpose::Archive && mArchiver.mServices.isBusy(archive.name)) return false;
         if (mArchiver.IsPaused(archive.name)) return false;
-        if (!archive.isReopened || archive.period.GetBegin() < mOlderThan) return true;
+        if (archive.period.GetBegin() < mOlderThan) return true;
+        // If a live table is split just before a check, this can be nearly all that a small disk holds.
+        if (mPurpose == SmPurpose::Delete && mArchiver.mSinceLastCheck.Contains(archive.period.GetEnd())) return false;
+        if (!archive.isReopened) return true;
         if (!source.newestHour) source.newestHour = mArchiver.mServices.getNewestHour(archive.archiveSource);
         return std::ranges::count(*source.newestHour, archive.name) == 0;
     }

@@ -137,6 +137,9 @@ private:
 
     const SmArchiverServices mServices;
     const SmRetentionLimits mLimits;
+    // Only the thread of EnforceLimits uses it.
+    NmTimeStamp::CmTimeSlice mSinceLastCheck{NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Now),
+                                             NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Now)};
     NmThread::CmCriticalSection mClockLock;
     std::optional<NmTimeStamp::CmTimeStamp> mLastClockCheck NM_GUARDED_BY(mClockLock);
     NmCommon::CmStopwatch mSinceLastClockCheck NM_GUARDED_BY(mClockLock);
