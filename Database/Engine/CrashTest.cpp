@@ -159,6 +159,7 @@ protected:
         while (!records.empty() && records.back() >= mOperation.end) records.pop_back();
         if (records != Numbers(0, mOperation.end)) {
             EXPECT_EQ(records, Numbers(mOperation.firstKept, mOperation.end));
+            EXPECT_FALSE(mDatabase->Public_TableExists("Old", SmArchives::Include)) << "It is partly deleted.";
         }
         if (mDatabase->Public_TableExists("Copy", SmArchives::Include) && mDatabase->Public_TableHasData("Copy")) {
             EXPECT_EQ(mDatabase.Read("Copy"), Numbers(0, 3)) << "An import is whole or absent.";
@@ -328,6 +329,40 @@ TEST_P(Interrupted, ByAKillWithAnOlderCatalogueLosesNothing) {
         Restore();
         for (const auto& entry : fs::directory_iterator(mDatabase.folder / "catalogue")) fs::remove_all(entry);
         for (const auto& [path, content] : states[i]) std::ofstream(path, std::ios::binary) << content;
+        ExpectRecovered();
+    }
+}
+
+class CmKilledDeletions : public CmForwardingFiles {
+public:
+    explicit CmKilledDeletions(int killAt) : mLeft(killAt) {}
+    int Remove(int folder, const char* name, int flags) override {
+        if (--mLeft == 0) ::raise(SIGKILL);
+        return CmForwardingFiles::Remove(folder, name, flags);
+    }
+
+private:
+    int mLeft;
+};
+
+// The power is cut when only some files have been deleted, and the catalogue describes what was there before.
+TEST_P(Interrupted, ByAKillInADeletionWithAnOlderCatalogueLosesNothing) {
+    if (std::get<1>(GetParam()) == SmCatalogue::None) return;
+    const CmTemporaryFolder older("/dev/shm");
+    const std::string catalogue = mDatabase.folder / "catalogue";
+    constexpr auto replace = fs::copy_options::recursive | fs::copy_options::overwrite_existing;
+    bool killed = true;
+    for (int deletion = 1; killed && !HasFailure(); ++deletion) {
+        SCOPED_TRACE(deletion);
+        Restore();
+        killed = IsKilledAt(CmFaultyFiles::Never, [&] {
+            std::optional<CmKilledDeletions> files;
+            Run([&] {
+                fs::copy(catalogue, older.GetPath(), replace);
+                files.emplace(deletion);
+            });
+        });
+        fs::copy(older.GetPath(), catalogue, replace);
         ExpectRecovered();
     }
 }

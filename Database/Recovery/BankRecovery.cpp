@@ -138,6 +138,9 @@ void TableRecoveryActionHandler::ListFolders() {
     std::map<std::string, std::uint64_t> files;
     CmDatabaseStorage::IndexDirectory(mBank.GetDirectory(), files, mFolders);
     std::erase_if(mFolders, [](const std::string& name) { return !IsValidTableName(name); });
+    for (const std::string& name : mFolders)
+        if (name.ends_with(DeletionSuffix))
+            mInterruptedDeletions.insert(name.substr(0, name.size() - DeletionSuffix.size()));
 }
 
 void TableRecoveryActionHandler::LoadFolder(const std::string& name) {
@@ -165,6 +168,7 @@ void TableRecoveryActionHandler::LoadRecentFolders() {
         if (mRepairInfo.IsStopRequested()) return;
         ListFolders();
         for (const std::string& name : mFolders) {
+            if (name.ends_with(DeletionSuffix)) continue;
             if (!mResult.tables.contains(name) &&
                 tried.emplace(name, CmFollowedFolder::FindInode(GetFolder(name))).second) {
                 LoadFolder(name);
@@ -230,6 +234,10 @@ void TableRecoveryActionHandler::LoadListedTable(LoadedTableEntry& entry) {
     if (!mFolders.contains(entry.name)) {
         mBank.DetachTableBank(entry.name);
         return DropRow(entry.name);
+    }
+    if (mInterruptedDeletions.contains(entry.name)) {
+        mBank.DetachTableBank(entry.name);
+        return OpenAndExamine(entry.name, SmSuspicion::Examine);
     }
     std::unique_ptr<CmTable> table = mFactory.CreateTable(entry.tableBank);
     const bool corrected = CheckArchiveSource(*table);

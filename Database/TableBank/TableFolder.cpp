@@ -7,7 +7,9 @@
 #include "Database/Bank/BankFiles.h"
 #include "Database/Bank/ConfigurationSerializer.h"
 #include "Database/Storage/DatabaseStorage.h"
+#include "Primitives/Error/Attempt.h"
 
+using NmError::Attempt;
 using NmError::CmError;
 using NmFile::CmDirectory;
 using NmFile::CmFile;
@@ -140,12 +142,17 @@ void CmTableBank::CreateTableFolder(const SmTableBankCacheInformation& informati
 void CmTableBank::DeleteTableFolder(const CmDirectory& directory) {
     if (!CmDatabaseStorage::DirectoryExists(directory)) return;
     // A link is removed itself; the folder that it leads to stays untouched.
-    if (!NmFile::CmFileHelpersOS::IsLink(directory.GetPath())) {
-        MarkForDeletion(directory);
-        DeleteAllButMarker(directory);
-    }
+    if (NmFile::CmFileHelpersOS::IsLink(directory.GetPath()))
+        return CmDatabaseStorage::DeleteDirectoryWithRetry(directory);
+    // The next start may trust a catalogue that has lost its last writes. This tells it to look into the folder.
+    const CmDirectory note(directory.GetPath() + std::string(DeletionSuffix));
+    const bool isNoted = Attempt([&] { note.Make(/*recursive=*/false); });
+    MarkForDeletion(directory);
+    if (isNoted) Attempt([&] { CmDirectory(directory.GetParentPath()).Sync(); });
+    DeleteAllButMarker(directory);
     // This is not synced. If a power cut brings the folder back, its marker comes back too.
     CmDatabaseStorage::DeleteDirectoryWithRetry(directory);
+    if (isNoted) Attempt([&] { note.Remove(/*recursive=*/false); });
 }
 
 }  // namespace NmDatabase
