@@ -123,6 +123,18 @@ TEST_F(Table, MendsACommitSequenceThatDoesNotCoverTheRecords) {
     EXPECT_THAT(Walk(CommitSequenceColumnName), ElementsAre(Slice(0, 40)));
 }
 
+TEST_F(Table, IsPlayedAfterACrashIfTheDiskCannotReadItsCommitSequence) {
+    Write(Frames(0, 100, 10));
+    table->Close();
+    const std::string folder = table->GetPath() + "/" + CommitSequenceColumnName;
+    for (const char* const index : {"/pindex.idx", "/cindex.idx", "/sindex0.idx"}) fs::remove(folder + index);
+    CmBadSectors disk;
+    disk.Damage(folder + "/block0.blk", 0, 1);
+    table->Open();
+    EXPECT_EQ(Walk(), Frames(0, 100, 10));
+    EXPECT_THAT(Walk(CommitSequenceColumnName), ElementsAre(Slice(0, 100)));
+}
+
 TEST_F(Table, OutlivesItsFolderOnceItIsDeactivated) {
     CmTestWriter writer(*table);
     writer.AddAll(Frames(0, 100, 10));

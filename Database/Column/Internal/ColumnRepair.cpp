@@ -147,8 +147,10 @@ SmPassResult CmRepairPass::Find() {
     DropRecordsInsideTables();
     DropRecordInTheFuture();
     if (mHasConflict || !ArrangeTables() || !ArrangeBlocks()) return SmPassResult::NeedsFullRepair;
-    if (mHasUnreadableBytes && (mCompound.empty() || mInfo.GetUnreadable() == SmUnreadable::Fail))
-        mFiles.ThrowInconsistency(NM_LOCATION, "The block files cannot be read!");  // The disk may come back.
+    // The disk may come back. Of all columns, only that of the recorded periods can be made again by the table.
+    const bool losesAll = mCompound.empty() && mData.kind != SmColumnKind::CommitSequence;
+    if (mHasUnreadableBytes && (losesAll || mInfo.GetUnreadable() == SmUnreadable::Fail))
+        mFiles.ThrowInconsistency(NM_LOCATION, "The block files cannot be read!");
     return SmPassResult::Done;
 }
 
