@@ -215,10 +215,10 @@ TEST(RecordedTwice, ASteadyMicrophoneIsHeardWithBothRecordings) {
     for (std::size_t i = 1; i < times.size(); ++i) ASSERT_LE(times[i] - times[i - 1], 2 * PictureInterval);
 }
 
-// The film has 12 s of the camera "gate", and of a microphone that has a table of its own.
-std::string DescribeFilmWithSound(const CmTestServer& server, const std::string& file) {
+// The film has the camera "gate", and a microphone that has a table of its own.
+std::string DescribeFilmWithSound(const CmTestServer& server, const std::string& file, int milliseconds = 12'000) {
     return DescribeExport("mkv", "<file>" + file + "</file>" +
-                                     NmExamples::DescribeSpan(ClipBeginTime, ClipBeginTime + 12'000) +
+                                     NmExamples::DescribeSpan(ClipBeginTime, ClipBeginTime + milliseconds) +
                                      DescribeTrack(server.DescribeSource("<name>gate</name>")) +
                                      DescribeTrack(server.DescribeSource("<name>microphone</name>"), "audio"));
 }
@@ -288,6 +288,37 @@ TEST(RecordedTwice, AKeyFrameThatIsStampedAnHourBehindMovesNothingInAFilm) {
             ASSERT_EQ(std::ssize(times), 200 + (isVideo ? 0 : pause / PictureInterval)) << track;
             for (std::int64_t i = 0; i < std::ssize(times); ++i)
                 ASSERT_NEAR(times[i], i * PictureInterval + (isVideo && i > 100 ? pause : 0), PictureInterval) << track;
+        }
+    }
+}
+
+// After a pause, the clock is an hour behind for one picture, or for a second. Whether the film lasts until then or
+// not, its pictures stay in order, and the microphone is heard once, also ahead of the first picture and in the pause.
+TEST(RecordedTwice, AClockThatIsBehindAfterAPauseMovesNothingInAFilm) {
+    for (const std::size_t wrongPictures : {1, 25}) {
+        const CmTestServer server;
+        CmTestRecording(server, "microphone").Add(MakeAudioClip({.milliseconds = 12'000}), 1);
+        CmTestRecording(server, "gate").Add(MakeVideoClip({.beginTime = ClipBeginTime + 2000}));
+        CmClip wrong, right;
+        std::int64_t keyTime = 0;
+        for (const SmClipPacket& each :
+             MakeVideoClip({.pictures = 50, .groupLength = 25, .beginTime = ClipBeginTime + 8000})) {
+            CmClip& part = wrong.size() < wrongPictures ? wrong : right;
+            const std::int64_t time = each.time - (&part == &wrong ? 3'600'000 : 0);
+            if (each.keyFrame) keyTime = time;
+            part.push_back(MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, each.GetPayload(), time, keyTime));
+        }
+        CmTestRecording(server, "gate").Add(wrong, 25).Add(right, 25);
+        for (const int end : {6000, 12'000}) {
+            SCOPED_TRACE(testing::Message() << wrongPictures << " wrong pictures, " << end << " ms");
+            const CmTemporaryFolder folder;
+            CmMKVExportToolkit film(DescribeFilmWithSound(server, folder / "film.mkv", end));
+            EXPECT_EQ(RunExport(film), StatusSuccess);
+            const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", "0:a");
+            EXPECT_EQ(GetPacketTimes(folder / "film.mkv", "0:v").front(), 2000);
+            ASSERT_NEAR(std::ssize(times), end / PictureInterval, 1);
+            for (std::int64_t i = 0; i < std::ssize(times); ++i)
+                ASSERT_NEAR(times[i], i * PictureInterval, PictureInterval);
         }
     }
 }

@@ -202,11 +202,17 @@ void CmMKVExportToolkit::FindRecordings() {
         if (recordings.empty() || hasVideo(run)) recordings.emplace_back();
         recordings.back().runs.push_back(run);
     }
-    // Gaps may have been filled later. What lies before the span decides nothing: it can be a single wrong stamp.
-    if (recordings.size() > 1)
-        std::ranges::stable_sort(recordings, {}, [this](const SmRecording& each) {
-            return std::max(each.runs.front().slices.begin()->second.GetBegin(), GetSlice(mSpan).GetBegin());
-        });
+    // Gaps may have been filled later. What lies before the span can be a single wrong stamp, so it moves no recording
+    // ahead of one that was recorded earlier and also ends earlier.
+    const auto getSlice = [](const SmRecording& each) { return each.runs.front().slices.begin()->second; };
+    const NmTimeStamp::CmTimeStamp spanBegin = GetSlice(mSpan).GetBegin();
+    for (auto each = recordings.begin(); recordings.size() > 1 && each != recordings.end(); ++each) {
+        const NmTimeStamp::CmTimeSlice slice = getSlice(*each);
+        each->place = std::max(slice.GetBegin(), spanBegin);
+        for (auto earlier = recordings.begin(); slice.GetBegin() < spanBegin && earlier != each; ++earlier)
+            if (getSlice(*earlier).GetEnd() <= slice.GetEnd()) each->place = std::max(each->place, earlier->place);
+    }
+    std::ranges::stable_sort(recordings, {}, &SmRecording::place);
     mRecordings.clear();
     for (const SmRecording& each : recordings) {
         if (mRecordings.empty() || !IsContinued(mRecordings.back(), each.runs.front())) mRecordings.emplace_back();
@@ -240,6 +246,12 @@ std::int64_t CmMKVExportToolkit::FindSoundEnd(const SmRecording& recording) cons
     const NmTimeStamp::CmTimeSlice video = findVideo(recording), next = findVideo(*(&recording + 1));
     if (!video.IsValid() || !next.IsValid()) return mSpan.end;
     return std::min(mSpan.end, std::max(video.GetEnd(), next.GetBegin()).GetAsMilliseconds());
+}
+
+std::int64_t CmMKVExportToolkit::FindSoundBegin(const SmRecording& recording, const std::string& description) const {
+    if (!mSteadySources.contains(description) || &recording == &mRecordings.front()) return mSpan.begin;
+    const std::int64_t next = FindSoundEnd(*(&recording - 1)) + 1;
+    return std::max(mSpan.begin, std::min(recording.firstTime.value_or(next), next));
 }
 
 SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMedia media, SmSearch search) {
@@ -279,11 +291,17 @@ SmOpenSource CmMKVExportToolkit::OpenRun(SmRecording& recording, const SmRecordi
     const SmExportSpan range{std::max(mSpan.begin, recording.firstTime.value_or(mSpan.begin)), mSpan.end};
     const auto keepSearching = [this] { return !mBreakRequested && !IsRunEnded(); };
     try {
-        const bool isAtItem =
-            media == SmMedia::Video
-                ? open.source->MoveTo(mSpan.begin, mSpan.end)
-                : open.source->SkipTo(mSteadySources.contains(description) ? range.begin : mSpan.begin);
-        FindItem(open, isAtItem, range, keepSearching, search);
+        // Without a picture in the span, MoveTo can find one from before it, which is only right for the first
+        // recording.
+        if (media == SmMedia::Video && &recording != &mRecordings.front()) {
+            FindItem(open, open.source->SkipTo(mSpan.begin), range, keepSearching, search);
+            if (open.item && open.item->GetBeginTimeStamp() > mSpan.end) open = {};
+        }
+        if (open.source) {
+            const bool isAtItem = media == SmMedia::Video ? open.source->MoveTo(mSpan.begin, mSpan.end)
+                                                          : open.source->SkipTo(FindSoundBegin(recording, description));
+            FindItem(open, isAtItem, range, keepSearching, search);
+        }
     } catch (const ImBreakError&) {
         if (!IsRunEnded()) throw;
         open = {};

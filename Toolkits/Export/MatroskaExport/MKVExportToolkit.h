@@ -50,6 +50,7 @@ private:
     // The pictures of the runs follow each other in time. In the next recording, some time repeats.
     struct SmRecording {
         std::vector<SmRecordingRun> runs;
+        NmTimeStamp::CmTimeStamp place = {};  // In the film.
         // The start of the first item that was found, which is the video's. A long search for sound begins there.
         std::optional<std::int64_t> firstTime = {};
     };
@@ -71,6 +72,9 @@ private:
     void FindSteadySources(const std::vector<SmRecordingRun>& runs);
     // Returns the end of the recording's video, or the start of the next one if that is later.
     std::int64_t FindSoundEnd(const SmRecording& recording) const;
+    // Returns where the recording's sound begins. A steady source goes on after the recording before this one, or
+    // begins with the first picture if that is earlier.
+    std::int64_t FindSoundBegin(const SmRecording& recording, const std::string& description) const;
     // Returns the estimated size of the file, or nothing if the span has no data.
     std::optional<std::uint64_t> Run(CmMatroskaEmitter& emitter, CmExportRun::SmMode mode);
     void WriteRecording(CmExportRun& run, const std::function<bool()>& shouldContinue);
