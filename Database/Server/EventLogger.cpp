@@ -32,14 +32,21 @@ bool IsProblem(const CmDatabaseEvent& event) {
     }
 }
 
+// If an archive disk fails, thousands of archives stay where they are, and are tried again each hour. One entry for
+// each camera says so. Whatever else happens to an archive, such as a loss of records, is said of each.
+bool IsTriedAgain(SmEventId id) {
+    return id == SmEventId::ArchivingForDiskSpace || id == SmEventId::ArchivingTableFailed ||
+           id == SmEventId::MovingTableFailed || id == SmEventId::DeletingTableFailed;
+}
+
 // Cursors and times differ at each repetition, but the number in a quoted name tells one camera from another. The names
 // of a camera's archives end with a time.
-std::string WithoutNumbers(const std::string& message) {
+std::string WithoutNumbers(SmEventId id, const std::string& message) {
     std::string text;
     bool isQuoted = false, isCamera = false;
     for (const char each : message) {
         if (each == '\'') isCamera = isQuoted = !isQuoted;
-        if (text.ends_with("_LOCAL_") || text.ends_with("_ARCHIVE_")) isCamera = false;
+        if (IsTriedAgain(id) && (text.ends_with("_LOCAL_") || text.ends_with("_ARCHIVE_"))) isCamera = false;
         if (isCamera || each < '0' || each > '9')
             text += each;
         else if (!text.ends_with('#'))
@@ -82,10 +89,11 @@ void CmEventLogger::OnEvent(const CmDatabaseEvent& event) {
     if (event.GetSeverity() == SmSeverity::Internal) return;
     // The event that ends a lasting problem would otherwise be the last word if the problem begins again.
     const bool isRepeatable = event.GetSeverity() != SmSeverity::Info && !CmLastingProblems::IsAbout(event.GetId());
-    // An archive's second name is its camera. If an archive disk fails, thousands are tried again each hour.
-    const std::string& camera = event.GetTableText().empty() ? event.GetTableName() : event.GetTableText();
+    // An archive's second name is its camera.
+    const bool isOfCamera = IsTriedAgain(event.GetId()) && !event.GetTableText().empty();
+    const std::string& table = isOfCamera ? event.GetTableText() : event.GetTableName();
     if (isRepeatable &&
-        !BeginsSeries(event.GetId(), event.GetMessage(), event.GetBankDirectory().GetPath() + '\n' + camera))
+        !BeginsSeries(event.GetId(), event.GetMessage(), event.GetBankDirectory().GetPath() + '\n' + table))
         return;
     Write(event.GetSeverityName(), event.GetMessage());
     if (IsProblem(event))
@@ -97,7 +105,7 @@ void CmEventLogger::LogError(const std::string& text) {
 }
 
 bool CmEventLogger::BeginsSeries(SmEventId id, const std::string& message, const std::string& source) {
-    if (mErrors.Add(id, WithoutNumbers(message), source)) return true;
+    if (mErrors.Add(id, WithoutNumbers(id, message), source)) return true;
     if (mHasTimer.exchange(true)) return false;
     const CmScopedCriticalSectionLock lock(mTimerLock);
     if (!Attempt([this] { Start(CmTimeSpan::FromSeconds(30), nullptr); })) mHasTimer = false;

@@ -194,21 +194,19 @@ TEST_F(CmEventLoggerTest, WritesWhatLastsEachDay) {
     EXPECT_GT(files, 0);
 }
 
-TEST_F(CmEventLoggerTest, AFailingArchiveDiskCostsOneEntryForEachCamera) {
+TEST_F(CmEventLoggerTest, AFailingArchiveDiskCostsOneEntryForEachCameraButEachLossIsNamed) {
     for (int archive = 0; archive < 100; ++archive)
         for (const std::string camera : {"Gate 1", "Gate 2"}) {
             const std::string name = camera + "_LOCAL_2024-03-05_12-00-00_" + std::to_string(archive);
-            logger.OnEvent({SmEventId::ArchivingTableFailed,
-                            SmSeverity::Error,
-                            "Archiving table '" + name + "' failed!",
-                            {},
-                            {},
-                            name,
-                            camera});
+            const auto post = [&](SmEventId id, const std::string& text) {
+                logger.OnEvent({id, SmSeverity::Error, text, {}, {}, name, camera});
+            };
+            post(SmEventId::ArchivingTableFailed, "Archiving table '" + name + "' failed!");
+            post(SmEventId::DamagedRecords, "The archive '" + name + "' is moved without 3 damaged records.");
         }
     logger.Close();
     const std::string log = ReadText(folder / "db_2024_03_05-1.log");
-    EXPECT_EQ(ReplaceAll(log, "ERROR", {}).size(), log.size() - 2 * std::string("ERROR").size()) << log;
+    EXPECT_EQ(ReplaceAll(log, "ERROR", {}).size(), log.size() - (2 + 200) * std::string("ERROR").size()) << log;
 }
 
 TEST_F(CmServerTest, StopEndsCallsThatWait) {
