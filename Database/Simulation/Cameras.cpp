@@ -1,7 +1,11 @@
 #include "Database/Simulation/Cameras.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <cstdlib>
+#include <iterator>
+#include <limits>
+#include <list>
 #include <stdexcept>
 #include <utility>
 
@@ -118,6 +122,19 @@ void SetServerClockAhead(CmSite& site) {
     site.Note(camera.name);
 }
 
+// A full disk must delete the archive after all others.
+void CheckDeletedLast(CmSite& site, const std::string& newest) {
+    if (newest.empty()) return;
+    const CmTablePtr table = site.database->Public_OpenTable(newest);
+    const std::list<SmArchiveTableInfo> archives = site.database.archiveMap.GetArchivesToFreeSpace(
+        table->GetStorageBank(), std::numeric_limits<std::uint64_t>::max(), CmTimeStamp(), nullptr);
+    site.database->Public_CloseTable(table);
+    // An archive that waits for an event is not among them.
+    const auto found = std::ranges::find(archives, newest, &SmArchiveTableInfo::name);
+    if (found != archives.end() && std::next(found) != archives.end())
+        throw std::runtime_error("Full disks would delete new pictures before older ones");
+}
+
 // It is corrected within minutes, or only the next day. A clock without a battery begins at the same time at each
 // start. The cameras' clocks are right, or as wrong as before. If the server's clock had been ahead earlier, being less
 // than two days behind would be taken for a camera whose clock is ahead.
@@ -130,8 +147,6 @@ void SetServerClockBehind(CmSite& site) {
         hasBattery ? begin - CmTimeSpan::FromDays(3 + site.Draw(30)) : CmTimeStamp(site.DrawFrom(starts));
     const CmTimeSpan pause = site.Draw(2) == 0 ? Hour * 8 : CmTimeSpan::FromMinutes(1);
     CmTimeStamp right = begin;
-    site.RestartServer();  // From now on, it knows only places that are stored.
-    const CmTimeStamp highestPlace = site.AreDisksWell() ? site.database.archiveMap.GetHighestPlace() : CmTimeStamp();
     site.now = wrong;
     for (int i = 0; i < 3; ++i) {
         if (!hasBattery) site.now = wrong;
@@ -148,10 +163,7 @@ void SetServerClockBehind(CmSite& site) {
         for (std::size_t j = first; j < camera.expected.records.size(); ++j) camera.expected.records[j].arrival = right;
         if (site.Draw(2) == 0) CloseRecorder(site, camera);
         site.Ask([&] {
-            if (Exists(site, camera.name)) site.database.Split(camera.name);
-            for (const SmRecordedTable& table : site.database.archiveMap.GetRecordedTables(camera.name))
-                if (table.slice.GetBegin() == time && table.recordingPlace <= highestPlace)
-                    throw std::runtime_error("Full disks would delete new pictures before older ones");
+            if (Exists(site, camera.name)) CheckDeletedLast(site, site.database.Split(camera.name));
             site.database->CheckDiskUsage();
             site.database.RunTasks();
         });
