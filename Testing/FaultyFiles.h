@@ -136,7 +136,7 @@ public:
     }
     NmFile::SmSpace Measure() const {
         std::uint64_t used = mUsedByOthers, files = 0;
-        Add(mFolder, used, files);
+        Count(used, files);
         return {mSize - std::min(mSize, used), mSize, mMostFiles, mMostFiles - std::min(mMostFiles, files)};
     }
     // Another program leaves only so many bytes.
@@ -145,6 +145,10 @@ public:
         mUsedByOthers = Measure().available - left;
     }
     void Empty() { mUsedByOthers = 0; }
+
+protected:
+    // Adds what the folder holds.
+    virtual void Count(std::uint64_t& bytes, std::uint64_t& files) const { Add(mFolder, bytes, files); }
 
 private:
     // Other threads may create and delete files meanwhile.

@@ -11,6 +11,7 @@
 #include <future>
 #include <iterator>
 #include <list>
+#include <mutex>
 #include <stdexcept>
 #include <utility>
 
@@ -79,6 +80,29 @@ void SilenceDisk(CmSite& site) {
 
 // --- Disks that are full ---
 
+// All disks of the site are one. Counting its files takes long, and most callers ask again before the next change.
+class CmSiteDisk : public NmTesting::CmSmallDisk {
+public:
+    explicit CmSiteDisk(const CmSite& site)
+        : CmSmallDisk(site.database.folder.GetPath(), std::uint64_t{1} << 40), mChanges(site.disks.files) {}
+
+private:
+    void Count(std::uint64_t& bytes, std::uint64_t& files) const override {
+        const std::lock_guard lock(mLock);
+        if (const int changes = mChanges.GetChangeCount(); std::exchange(mCountedAt, changes) != changes) {
+            mBytes = mFiles = 0;
+            CmSmallDisk::Count(mBytes, mFiles);
+        }
+        bytes += mBytes;
+        files += mFiles;
+    }
+
+    const NmTesting::CmFaultyFiles& mChanges;
+    mutable std::mutex mLock;
+    mutable int mCountedAt = -1;  // The number of changes then.
+    mutable std::uint64_t mBytes = 0, mFiles = 0;
+};
+
 // Whatever is older than the newest pictures may be deleted then. Returns false if the site is not ready for that.
 bool ExpectFullDisks(CmSite& site) {
     if (!site.AreDisksWell() || site.disks.power || site.database.configuration.forceDeleteLimit == 0) return false;
@@ -94,7 +118,7 @@ bool ExpectFullDisks(CmSite& site) {
 // newest pictures of each camera must survive that, although its recorder begins again and again.
 void FillDisksForAWhile(CmSite& site) {
     if (!ExpectFullDisks(site)) return;
-    NmTesting::CmSmallDisk disk(site.database.folder.GetPath(), std::uint64_t{1} << 40);
+    CmSiteDisk disk(site);
     disk.Fill(site.database.configuration.forceDeleteLimit);
     site.TakeEvents();
     const bool isDone = site.Ask([&] {
@@ -115,18 +139,18 @@ void FillDisksForAWhile(CmSite& site) {
 }
 
 // Holds the space of what is deleted, as a snapshot does.
-class CmSnapshot final : public NmTesting::CmSmallDisk {
+class CmSnapshot final : public CmSiteDisk {
 public:
-    using CmSmallDisk::CmSmallDisk;
+    using CmSiteDisk::CmSiteDisk;
     void Release() { mHeld = 0; }
     int Remove(int folder, const char* name, int flags) override {
         struct stat file {};
         if (::fstatat(folder, name, &file, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(file.st_mode))
             mHeld += static_cast<std::uint64_t>(file.st_size);
-        return CmSmallDisk::Remove(folder, name, flags);
+        return CmSiteDisk::Remove(folder, name, flags);
     }
     int GetSpace(const char* path, NmFile::SmSpace& space) override {
-        const int result = CmSmallDisk::GetSpace(path, space);
+        const int result = CmSiteDisk::GetSpace(path, space);
         space.available -= std::min<std::uint64_t>(space.available, mHeld);
         return result;
     }
@@ -141,7 +165,7 @@ void HoldDeletedSpace(CmSite& site) {
     if (!ExpectFullDisks(site)) return;
     const bool isFreedLater = site.Draw(2) == 0;
     site.Note(isFreedLater ? "a minute later" : "never");
-    CmSnapshot disk(site.database.folder.GetPath(), std::uint64_t{1} << 40);
+    CmSnapshot disk(site);
     disk.Fill(site.database.configuration.forceDeleteLimit - 1);
     int count = 0;
     for (int minute = 0; minute < 20; ++minute) {
@@ -176,7 +200,7 @@ void HangArchiveDisk(CmSite& site) {
     const bool isCopy = old.empty() || site.Draw(2) == 0;
     site.Note(isCopy ? "in a copy" : "in a deletion");
     if (isCopy) site.Ask([&] { site.database->Public_TriggerArchivingOfBank(path); });
-    NmTesting::CmSmallDisk space(site.database.folder.GetPath(), std::uint64_t{1} << 40);
+    CmSiteDisk space(site);
     const std::uint64_t limit = site.database.configuration.forceDeleteLimit;
     bool isFull = false;
     faults.Break(path, SmDiskFault::Silent, site.Draw(isCopy ? 100 : 10));
@@ -204,6 +228,8 @@ void HangArchiveDisk(CmSite& site) {
         }
         faults.Mend(path);
     }
+    space.Empty();
+    (void)Attempt([&] { site.database->CheckDiskUsage(); });  // Waits for the threads that may still use `space`.
     if (faults.HasWaitedInVain()) throw std::runtime_error("Cameras on other disks have waited for the archive disk");
     if (isFull) throw std::runtime_error("The cameras' disks stay full while the archive disk does not answer");
 }
