@@ -71,7 +71,10 @@ void CmRandomRecording::SetCamera() {
     mGroupLength = mCodec == SmVideoCodec::JPEG ? 1 : Pick({1, 5, 12, 25, 100});
     mHasSetsOnce = mGroupLength > 1 && Draw(3) == 0;
     needsEarlierSets |= mHasSetsOnce;
-    mHasOpenGroups = mCodec == SmVideoCodec::H265 && !mHasSetsOnce && Draw(2) == 0;
+    // The first pictures of an open group refer to some that are missing. Then a decoder that still holds B pictures
+    // erases what is masked from them, and a strip around it.
+    const bool holdsMasked = mBPictures != 0 && IsMasked();
+    mHasOpenGroups = mCodec == SmVideoCodec::H265 && !mHasSetsOnce && Draw(2) == 0 && !holdsMasked;
     mHasUnusedSets = mCodec == SmVideoCodec::H264 && Draw(2) == 0;
     mBPictures = mGroupLength > 5 && mCodec != SmVideoCodec::MPEG4 && !mHasOpenGroups ? Draw(3) : 0;
     diary << "; codec " << mCodec << ", groups of " << mGroupLength << " with " << mBPictures << " B pictures"
@@ -204,12 +207,11 @@ void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
     const bool canShowParts = mCodec == SmVideoCodec::H264 || mCodec == SmVideoCodec::H265,
                lacksEnd = canShowParts && packet.keyFrame && Draw(2) == 0;
     diary << (lacksEnd ? ", without the end of " : ", damaged at ") << hit;
-    const bool isMasked = mSecret != SmHalf::None || mTableMask != SmHalf::None;
     constexpr int few = 8;  // In flat pictures, that is some rows of blocks.
     const int lost = lacksEnd ? Pick({static_cast<int>(packet.bytes.end() - payload) / 5, few}) : 0;
     // If anything is masked, the last rows that have arrived are black too. Without a fifth of their data, these
     // pictures may have no others.
-    const bool showsPart = canShowParts && (lacksEnd ? !isMasked || lost == few : !packet.keyFrame);
+    const bool showsPart = canShowParts && (lacksEnd ? !IsMasked() || lost == few : !packet.keyFrame);
     const std::size_t partlyThere = showsPart ? hit : clip.size();
     if (lacksEnd)
         packet = MakeVideoPacket(mCodec, {payload, packet.bytes.end() - lost}, packet.time, packet.time);
@@ -220,7 +222,7 @@ void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
     while (!clip[hit].keyFrame) --hit;
     // With B pictures, the decoder still holds the last ones of the group before. If anything is masked, it erases that
     // and a strip around it from them too.
-    const std::size_t held = isMasked && mBPictures != 0 ? std::min<std::size_t>(hit, 2) : 0;
+    const std::size_t held = IsMasked() && mBPictures != 0 ? std::min<std::size_t>(hit, 2) : 0;
     std::size_t end = hit + 1;
     while (end < clip.size() && !clip[end].keyFrame) ++end;
     for (std::size_t i = first + hit - held; i < first + end; ++i)

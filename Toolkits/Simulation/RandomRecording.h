@@ -67,6 +67,7 @@ private:
     CmClip MakeSound(std::int64_t begin, std::int64_t length);
     void AddUnusedSets(CmClip& clip);
     void Damage(CmClip& clip, std::size_t first);
+    bool IsMasked() const { return mSecret != SmHalf::None || mTableMask != SmHalf::None; }
     void Store(const std::string& name, const CmClip& video, const CmClip& sound);
     // `names` are the <name> elements.
     std::string DescribeTable(const std::string& names) const;
