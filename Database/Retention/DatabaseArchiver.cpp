@@ -231,11 +231,12 @@ bool CmDatabaseArchiver::IsClockTrusted() {
 // The bank may have no archives, because they went before the problem ended.
 void CmDatabaseArchiver::CheckDestination(const ImStorageBank& bank) {
     const SmArchiveLink archiveLink = bank.GetSettings().archiveLink;
-    const std::string link =
-        "The bank '" + bank.GetPath() + "' archives to '" + archiveLink.destination.GetPath() + "', which ";
+    const std::string name = "The bank '" + bank.GetPath() + "' ";
     ReportProblem(SmEventId::ArchiveDestinationUnavailable, bank,
                   archiveLink.HasDestination() && !mServices.canArchiveTo(archiveLink.destination),
-                  link + "is not available, or part of a circle of links!", link + "is available again.");
+                  name + "archives to '" + archiveLink.destination.GetPath() +
+                      "', which is not available, or part of a circle of links!",
+                  name + "can archive again, or no longer has to.");
 }
 
 void CmDatabaseArchiver::ReportProblem(SmEventId id, const ImStorageBank& bank, bool exists, const std::string& begun,
