@@ -314,6 +314,9 @@ void ExchangeNames(CmSite& site) {
     if (&first == &second || first.expected.hasPoorDisks) return;
     if (!CanBeRenamed(site, first) || !CanBeRenamed(site, second)) return;
     const std::string name = first.name, other = second.name;
+    // Whoever plays a name goes on with it, and would see the other camera.
+    ClosePlayer(site, first);
+    ClosePlayer(site, second);
     Rename(site, first, "Exchanged " + std::to_string(site.hour));
     Rename(site, second, name);
     Rename(site, first, other);
