@@ -274,7 +274,7 @@ TEST_F(FullDisks, KeepTheNewestHourOfEachCameraHoweverOftenItsRecorderBeginsAnew
 
 struct SmSmallDiskCase {
     const char* name;
-    std::uint64_t limit;  // kilobytes, of a disk with 4000
+    std::uint64_t limit, others;  // kilobytes, of a disk with 4000
     int secondsBetweenChecks;
     std::size_t kept;  // seconds, at least
 };
@@ -287,6 +287,7 @@ TEST_P(SmallDisks, LoseOnlyTheirOldestMinutes) {
     db.configuration.tableSplit.periodicCheckInterval = CmTimeSpan::FromSeconds(c.secondsBetweenChecks);
     Start();
     CmSmallDisk disk(db.GetPath("a"), 4000 * Kilobyte);
+    disk.Fill((4000 - c.others) * Kilobyte);
     CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
     for (int number = 0; number < 100; ++number) {
         mClock.SetWallTime(TimeOfRecord(number));
@@ -299,9 +300,10 @@ TEST_P(SmallDisks, LoseOnlyTheirOldestMinutes) {
     }
 }
 INSTANTIATE_TEST_SUITE_P(, SmallDisks,
-                         testing::Values(SmSmallDiskCase{"OfLessThanAnHour", 300, 1, 20},
-                                         SmSmallDiskCase{"OfWhichMostMustStayFree", 3500, 1, 3},
-                                         SmSmallDiskCase{"ThatAreSplitJustBeforeACheck", 3500, 10, 10}),
+                         testing::Values(SmSmallDiskCase{"OfLessThanAnHour", 300, 0, 1, 20},
+                                         SmSmallDiskCase{"OfWhichMostMustStayFree", 3500, 0, 1, 3},
+                                         SmSmallDiskCase{"ThatOtherProgramsUse", 800, 2500, 1, 4},
+                                         SmSmallDiskCase{"ThatAreSplitJustBeforeACheck", 3500, 0, 10, 10}),
                          [](const auto& info) { return std::string(info.param.name); });
 
 TEST_F(FullDisks, AreFullAsSoonAsTheyCanHoldNoMoreFiles) {

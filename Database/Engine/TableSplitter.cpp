@@ -255,7 +255,7 @@ std::uint64_t CmTableSplitter::GetLargestSize(const CmTable& table) {
 }
 
 void CmTableSplitter::MeasureDisk(const NmFile::CmDirectory& bank) {
-    // When the disk is full, this leaves most of it to archives, or of what the limits of free space leave there.
+    // When the disk is full, this leaves most of it to archives, or of the room that limits and other programs leave.
     constexpr std::uint64_t partsOfDisk = 8, partsOfRoom = 4, mostParts = 64;
     {
         const CmScopedCriticalSectionLock lock(mCheckLock);
@@ -264,21 +264,20 @@ void CmTableSplitter::MeasureDisk(const NmFile::CmDirectory& bank) {
     const SmDiskSpace disk = CmDatabaseStorage::GetSpace(bank);
     const std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanks();
     const auto own = std::ranges::find_if(banks, [&](const auto& each) { return each.bank->IsAtDirectory(bank); });
-    std::uint64_t used = 0, recorded = 0;
+    std::uint64_t ours = disk.available, recorded = 0;
     for (const SmBankDiskSpace& each : banks) {
         if (own == banks.end() || each.volumeName != own->volumeName) continue;
-        used += each.bank->GetUsedSpace();
+        ours += each.bank->GetUsedSpace();
         for (const CmTablePtr& table :
              mContext.tables.GetTablesInDirectory(each.bank->GetDirectory(), SmArchives::Exclude))
             recorded += table->HasWriteCursor() ? 1 : 0;
     }
-    // If another program has filled the disk, smaller archives would not help.
-    const bool isOurs = used + disk.available > disk.total / 2;
     const std::uint64_t limit =
         std::max(mContext.configuration.forceDeleteLimit, mContext.configuration.forceArchiveLimit);
-    const std::uint64_t room = disk.total - std::min(disk.total, limit);
+    const std::uint64_t room = ours - std::min(ours, limit);
     const std::uint64_t part = std::clamp(room / partsOfRoom, disk.total / mostParts, disk.total / partsOfDisk);
-    const std::uint64_t share = isOurs ? part / std::max<std::uint64_t>(1, recorded) : 0;
+    // If other programs have filled the disk, smaller archives would not help.
+    const std::uint64_t share = ours > disk.total / partsOfDisk ? part / std::max<std::uint64_t>(1, recorded) : 0;
     const CmScopedCriticalSectionLock lock(mCheckLock);
     mShares[bank] = {share, NmThread::CmDeadline::ExactlyAfter(CmTimeSpan::FromMinutes(1))};
 }
