@@ -197,7 +197,7 @@ TEST_F(FullDisks, LoseNothingForAFolderWhoseQuotaIsUsedUp) {
         Tick();
         mClock.Advance(CmTimeSpan::FromMinutes(1));
     }
-    EXPECT_EQ(CountArchives("b"), 20u - 1u) << "One has shown that this does not help.";
+    EXPECT_EQ(CountArchives("b"), 20u - 2u) << "One has shown that this does not help, and one was tried later.";
 }
 
 // The other disk may have stopped answering.

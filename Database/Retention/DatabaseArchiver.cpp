@@ -89,8 +89,7 @@ std::uint64_t CmDatabaseArchiver::CountQueuedDeletions(const SmBank& bank) const
 }
 
 CmFreedSpace& CmDatabaseArchiver::GetFreedSpace(const std::wstring& volume) {
-    constexpr std::uint64_t part = 16;  // What other programs write in a minute is normally less.
-    return mFreedSpace.try_emplace(volume, mLimits.forceDeleteLimit / part).first->second;
+    return mFreedSpace.try_emplace(volume, mLimits.forceDeleteLimit).first->second;
 }
 
 // Predicts what will be available once the queued deletions are done and the running copies are complete.

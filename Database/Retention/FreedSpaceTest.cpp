@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <deque>
 #include <optional>
 #include <utility>
@@ -31,7 +32,7 @@ public:
             freed.Note(disk);
             while (disk.available + freed.GetExpected() < Limit && freed.MayDelete()) Delete();
             disk.available -= std::min(disk.available, mTakenByOthers);
-            if (disk.available < Recorded) {
+            if (disk.available < minimum + Recorded) {
                 ++refused;
             } else {
                 disk.available -= Recorded;
@@ -40,8 +41,9 @@ public:
         }
     }
 
-    CmFreedSpace freed{Archive};
+    CmFreedSpace freed{Limit};
     SmDiskUsage disk{.available = Limit, .used = 100'000};
+    std::uint64_t minimum = 0;  // Cameras leave so much free.
     int deletions = 0, refused = 0;
     std::optional<CmTimeSpan> delay;  // Until the space of a deleted archive is free. Without a value, that is never.
 
@@ -92,7 +94,7 @@ INSTANTIATE_TEST_SUITE_P(, CmWorkingDisk,
 TEST(FreedSpace, ADiskThatKeepsWhatIsDeletedLosesAFewArchives) {
     CmFullDisk disk(std::nullopt);
     disk.Live(Hour);
-    EXPECT_EQ(disk.deletions, 1) << "after a start";
+    EXPECT_EQ(disk.deletions, 3) << "after a start, ten minutes, and twenty more";
     disk.delay = CmTimeSpan();
     disk.disk.available += Archive;
     disk.Live(Hour);
@@ -101,7 +103,7 @@ TEST(FreedSpace, ADiskThatKeepsWhatIsDeletedLosesAFewArchives) {
     disk.deletions = 0;
     disk.Live(Hour);
     const int few = disk.deletions;
-    EXPECT_LE(few, 4);
+    EXPECT_LE(few, 6);
     EXPECT_TRUE(disk.freed.IsInVain());
     // Recorders that try again close and open their files.
     for (int i = 0; i < 100; ++i) {
@@ -128,6 +130,33 @@ TEST(FreedSpace, ADiskThatKeepsWhatIsDeletedLosesAFewArchives) {
     disk.freed.Note(disk.disk);
     EXPECT_TRUE(disk.freed.MayDelete());
     EXPECT_FALSE(disk.freed.IsInVain());
+}
+
+// Each time that the file goes, it looks as if deleting had freed something.
+TEST(FreedSpace, ADiskThatKeepsWhatIsDeletedLosesAFewArchivesAlsoIfAnotherFileComesAndGoes) {
+    CmFullDisk disk(CmTimeSpan{});
+    disk.minimum = 3 * Archive;
+    disk.Live(Hour);
+    disk.delay.reset();
+    disk.deletions = 0;
+    for (int i = 0; i < 500; ++i) {
+        const std::uint64_t file = std::min(disk.disk.available, disk.minimum);
+        disk.disk.available -= file;
+        disk.Live(Minute);
+        disk.disk.available += file;
+        disk.Live(Minute);
+    }
+    EXPECT_LE(disk.deletions, 30);
+}
+
+// A player in another process may hold the oldest archive just when the first one is deleted after a start.
+TEST(FreedSpace, AWrongVerdictRefusesCamerasForMinutesOnly) {
+    CmFullDisk disk(std::nullopt);
+    disk.Live(Minute);
+    disk.delay = CmTimeSpan();
+    disk.Live(Hour);
+    EXPECT_GT(disk.deletions, 40);
+    EXPECT_LT(disk.refused, 60);
 }
 
 // The program takes about as much as the archives free, which appears little by little.
