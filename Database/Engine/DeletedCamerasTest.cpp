@@ -121,6 +121,31 @@ TEST_F(DeletedCameras, DoNotReturnIfTheyWereRenamedBeforeAndTheDiskRefusesTheirD
     EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
 }
 
+// One of its tables cannot be repaired, so the bank still has to follow the deletion.
+TEST_F(DeletedCameras, TakeNothingAlongThatComesToTheirBankLater) {
+    const std::string archive = db.Split("Gate");
+    std::vector<CmChunk> exported(1);
+    const auto reader = db->Public_OpenTableDumpReader(archive);
+    while (db->Public_GetNextChunkOfTableDump(*reader, exported.back())) exported.emplace_back();
+    db->Public_CloseTableDumpReader(archive, reader.get());
+    db.Record("Gate", "a", 6, 7);
+    db->Public_DeleteTable("Gate", SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks);
+
+    fs::remove(db.GetPath("unplugged") + "/" + CacheFileName);
+    WriteText(db.GetPath("unplugged") + "/Gate/" + RepairFileName, "Gate");
+    ReturnDisk();
+    db->Public_CloseTable(db->Public_CreateTable({"Import", db.GetPath("b")}));
+    const auto writer = db->Public_OpenTableDumpWriter("Import");
+    for (std::size_t i = 0; i + 1 < exported.size(); ++i) db->Public_PutNextChunkOfTableDump(*writer, exported[i]);
+    db->Public_CloseTableDumpWriter("Import", writer.get(), SmImport::Commit, "Gate");
+    db.Split("Gate");
+    db.Configure("a", db.LinkTo("b"));
+    db->Public_TriggerArchivingOfBank(db.GetPath("b"));
+    EXPECT_EQ(db.RunTasks(), 1);
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Gate"), Numbers(5, 7));
+}
+
 // While the disk is away, the camera is renamed, and another one gets its name.
 class RenamedCameras : public DeletedCameras {
 protected:

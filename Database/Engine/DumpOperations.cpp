@@ -139,6 +139,7 @@ void CmDumpOperations::CommitImport(const CmTablePtr& table, const CmDumpWriter&
                            &writer, SmDumpOutcome::Finish);
 
     if (!table->IsLiveTable() && table->IsEmpty()) return mLifeCycle.DeleteTable(name);
+    mLifeCycle.SkipMissedChanges(*table);
     mLifeCycle.UpdateTableDatabase(*table, RecoveryAction::None);
     if (table->IsLiveTable()) return;
     const CmScopedTableOpen open(*table);

@@ -120,6 +120,7 @@ CmTablePtr CmTableLifeCycle::CreateAndOpenTable(const SmCreateTable& request, Re
         table->Open();
         if (former) CopySettings(*former, *table);
         ApplyPostponedOfflineConfigurationOfTable(*table);
+        SkipMissedChanges(*table);
         // The table can be found by now, and a client that configures it writes the same row.
         const CmScopedCriticalSectionLock lock(table->GetLock());
         UpdateTableDatabase(*table, action);

@@ -232,6 +232,12 @@ void CmTableLifeCycle::ChangeLiveTableOfRepair(const NmFile::CmDirectory& folder
     mContext.waitingTables.Add(directory, folder.GetName(), {.wait = SmTableWait::ForRepair, .camera = liveName});
 }
 
+void CmTableLifeCycle::SkipMissedChanges(CmTable& table) {
+    if (mContext.stickers.GetDeletedCameras(table.GetParentPath()).empty()) return;
+    table.SetMetaDataValue(FollowedChangeKey, std::to_string(mContext.archiveMap.GetHighestPlace().GetTicks()));
+    table.SaveConfiguration();
+}
+
 void CmTableLifeCycle::RetireTable(CmTable& table) {
     Attempt([&] {
         const bool dropsBufferedRecords = table.IsKeptOpen();

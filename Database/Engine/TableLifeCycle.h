@@ -14,8 +14,8 @@
 
 namespace NmDatabase {
 
-// The highest place in the order of recording, in ticks, when a table was handed to its live table. Only later changes
-// of names concern it.
+// The highest place in the order of recording, in ticks, when a table was handed to its live table, or came to a bank
+// that still had changes to follow. Only later changes of names concern it.
 inline constexpr char FollowedChangeKey[] = "table:followed";
 
 class CmTableLifeCycle final : public ImArchiveMapDatabase {
@@ -83,6 +83,8 @@ public:
     // Hands such a folder to another live table. The caller has reserved the folder's name. See FollowedChangeKey.
     void ChangeLiveTableOfRepair(const NmFile::CmDirectory& folder, const std::string& previous,
                                  const std::string& liveName, NmTimeStamp::CmTimeStamp followed);
+    // Call this for a table that is new in its bank. The changes of names that the bank has missed do not concern it.
+    void SkipMissedChanges(CmTable& table);
     // Deactivates a table whose bank leaves. Its buffered records are dropped, and the catalogue knows that.
     void RetireTable(CmTable& table);
     // Takes a table out of use without touching its folder, which the next disk check examines.

@@ -253,6 +253,7 @@ void CmTableArchiver::RegisterArchive(const SmArchivePreparation& preparation, c
     const CmTable& source = *preparation.source;
     CmArchiveMap& map = mContext.archiveMap;
     const CmTableLease archive = mLifeCycle.OpenTableAlreadyReserved(archiveName);
+    mLifeCycle.SkipMissedChanges(*archive);
     if (!map.AddArchiveTable(preparation.liveTableName, archive.Get()))
         NM_THROW(CmError, "The archive '" + archiveName + "' holds no data!");
     archive->ThrowIfNotActive();
