@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <set>
 #include <utility>
 
 #include "Database/Bank/BankConfigurationHelper.h"
@@ -168,7 +169,7 @@ bool CmBankOperations::AddBankInternal(const SmRepairInfo& whole, const SmBankIn
 void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
     const CmDirectory& directory = bank.GetDirectory();
     const std::vector<SmDeletedCamera> changes = mContext.stickers.GetDeletedCameras(directory);
-    if (changes.empty()) return;
+    if (changes.empty() || !mContext.stickers.AreStickersInitialized()) return;
     // Only the repair tells when a folder was recorded.
     CmNameSet camerasInRepair;
     for (const auto& each : mContext.waitingTables.GetTables(directory, SmTableWait::ForRepair))
@@ -182,6 +183,10 @@ void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
     for (const CmTablePtr& table : tables)
         // A recorder that waits for an event has stored nothing yet, so its table still has its old arrival.
         if (!table->HasWriteCursor()) isDone &= Attempt([&] { FollowCamera(*table, changes); });
+    // A recorder that was opened meanwhile has split its table, and the old records follow at the next disk check.
+    const std::set<CmTablePtr> seen(tables.begin(), tables.end());
+    isDone &= std::ranges::all_of(mContext.tables.GetTablesInDirectory(directory, SmArchives::Include),
+                                  [&](const CmTablePtr& table) { return seen.contains(table); });
     if (isDone) mContext.stickers.ForgetDeletedCameras(changes);
 }
 
@@ -199,14 +204,18 @@ void CmBankOperations::FollowCamera(const CmTable& table, const std::vector<SmDe
         successor = change.successor;
         followed = change.place;
     }
+    if ((isDeleted || successor != camera) && !mContext.stickers.AreStickersInitialized())
+        NM_THROW(CmError, "Stickers has not been initialized");
     // Also before it is deleted, because a sticker of the other camera may lock it.
     if (!NmCommon::EqualsNoCase(successor, camera)) name = mChanges.FollowCamera(name, successor, followed);
     if (name.empty() || !isDeleted) return;
     TableReservationsScope scope(mContext.reservations);
     mContext.WaitAndReserve(scope, name);
+    // A recorder was faster, and has split the table, or a bank that has returned at the same time has replaced it. The
+    // next disk check finds the old records in an archive.
+    if (table.HasWriteCursor() || (name == table.GetName() && mContext.tables.FindTable(name).get() != &table))
+        NM_THROW(CmError, "The name '" + name + "' belongs to another table.");
     if (mContext.archiveMap.TableHasArchives(name)) {
-        // A recorder was faster, and has split the table. The next disk check finds the old records in an archive.
-        if (table.HasWriteCursor()) NM_THROW(CmError, "The camera '" + name + "' is being recorded.");
         // Another camera may have got the name. Its archives need a live table, so only the records are deleted.
         name = mChanges.SplitToFreeName(name);
         if (name.empty()) return;

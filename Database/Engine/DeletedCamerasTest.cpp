@@ -3,6 +3,9 @@
 
 #include <atomic>
 #include <filesystem>
+#include <functional>
+#include <optional>
+#include <utility>
 
 #include "Database/Engine/EngineForTests.h"
 #include "Database/Engine/StickerFile.h"
@@ -38,6 +41,19 @@ private:
     }
 
     std::atomic<bool> mIsDeleting{false};
+};
+
+// Calls the function before the first change to the folder of an archive.
+class CmCallAtChange : public CmForwardingFiles {
+public:
+    explicit CmCallAtChange(std::function<void()> call) : mCall(std::move(call)) {}
+    int Rename(const char* source, const char* target, unsigned flags) override {
+        if (mCall && std::string_view(source).find("_LOCAL_") != std::string_view::npos) std::exchange(mCall, {})();
+        return mNext.Rename(source, target, flags);
+    }
+
+private:
+    std::function<void()> mCall;
 };
 
 class DeletedCameras : public testing::Test {
@@ -121,6 +137,36 @@ TEST_F(DeletedCameras, DoNotReturnIfTheyWereRenamedBeforeAndTheDiskRefusesTheirD
     EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
 }
 
+TEST_F(DeletedCameras, DoNotReturnIfTheirSuccessorsAreRecordedAtOnce) {
+    db->Public_DeleteTable("Gate", Everything);
+    std::optional<CmTestRecorder> recorder;
+    {
+        const CmCallAtChange files([&] { recorder.emplace(*db, "Gate", db.GetPath("b")); });
+        ReturnDisk();
+    }
+    ASSERT_TRUE(recorder);
+    recorder->Write(20, 22);
+    db->CheckDiskUsage();
+    recorder.reset();
+    EXPECT_EQ(db.Read("Gate"), Numbers(20, 22));
+}
+
+TEST_F(DeletedCameras, SpareTheirSuccessorsWhoseDiskReturnsMeanwhile) {
+    db->Public_DeleteTable("Gate", Everything);
+    db.Record("Gate", "a", 20, 22);
+    fs::rename(db.GetPath("a"), db.GetPath("unplugged a"));
+    db->Public_CheckBankAvailability();
+    {
+        const CmCallAtChange files([&] {
+            fs::rename(db.GetPath("unplugged a"), db.GetPath("a"));
+            db->Public_AddBank(db.Describe("a"));
+        });
+        ReturnDisk();
+    }
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Gate"), Numbers(20, 22));
+}
+
 // One of its tables cannot be repaired, so the bank still has to follow the deletion.
 TEST_F(DeletedCameras, TakeNothingAlongThatComesToTheirBankLater) {
     const std::string archive = db.Split("Gate");
@@ -183,6 +229,20 @@ TEST_F(RenamedCameras, KeepTheirRecordingsIfTheseAreArchivedBeforeTheFirstDiskCh
     db.Configure("b", db.LinkTo("a"));
     db->Public_TriggerArchivingOfBank(db.GetPath("a"));
     EXPECT_EQ(db.RunTasks(), 2);
+    db->CheckDiskUsage();
+    ExpectOwnRecordings();
+}
+
+TEST_F(RenamedCameras, KeepTheirRecordingsIfTheseAreMovedBeforeTheStickersAreKnown) {
+    db.Stop();
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db.Start({"a", "c"});
+    SmBankInfo returned = db.Describe("b");
+    returned.fromDocument = true;
+    db->Public_AddBank(returned);
+    db->Public_MoveAllTablesToOtherBank(db.GetPath("b"), db.GetPath("c"));
+    db.RunTasks();
+    db->Public_SetStickers({});
     db->CheckDiskUsage();
     ExpectOwnRecordings();
 }

@@ -237,6 +237,9 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
                 EnsureWritable(CmTableLifeCycle::GetBankOfTable(*table));
             };
             reserve(name);
+            // A bank that has returned at the same time may have brought the table of another camera.
+            if (followed && mContext.tables.FindExistingTable(name)->GetRecordingPlace() > *followed)
+                NM_THROW(CmError, "Table '" + name + "' has been replaced.");
             for (const std::string& each : archives) reserve(each);
             if (!followed) repairs = mContext.waitingTables.FindRepairs(name);
             // An archive in another bank can have the same name.

@@ -298,7 +298,7 @@ void CmStickers::ForgetDeletedCameras(const NmFile::CmDirectory& bank) {
 
 std::vector<SmDeletedCamera> CmStickers::GetDeletedCameras(const NmFile::CmDirectory& bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
-    return mInitialized ? mDeletedCameras.GetAllOf(bank) : std::vector<SmDeletedCamera>();
+    return mDeletedCameras.GetAllOf(bank);
 }
 
 }  // namespace NmDatabase

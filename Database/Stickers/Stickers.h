@@ -78,7 +78,6 @@ public:
     void ForgetDeletedCameras(const std::vector<SmDeletedCamera>& cameras);
     // Forgets all cameras of the bank.
     void ForgetDeletedCameras(const NmFile::CmDirectory& bank);
-    // Returns nothing before AreStickersInitialized.
     std::vector<SmDeletedCamera> GetDeletedCameras(const NmFile::CmDirectory& bank) const;
 
 private:
