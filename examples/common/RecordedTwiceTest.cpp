@@ -323,6 +323,23 @@ TEST(RecordedTwice, AClockThatIsBehindAfterAPauseMovesNothingInAFilm) {
     }
 }
 
+// The clock was ten seconds ahead for a second. A film that begins after that has the later recording first.
+TEST(RecordedTwice, AClockThatWasAheadDelaysNoFilm) {
+    const CmTestServer server;
+    for (const auto& [begin, pictures] : {std::pair(10'000, 25), std::pair(1000, 375)})
+        CmTestRecording(server, "gate")
+            .Add(MakeVideoClip({.pictures = pictures, .groupLength = 25, .beginTime = ClipBeginTime + begin}), 25);
+    const CmTemporaryFolder folder;
+    CmMKVExportToolkit film(DescribeExport(
+        "mkv", "<file>" + folder / "film.mkv" + "</file>" +
+                   NmExamples::DescribeSpan(ClipBeginTime + 3000, ClipBeginTime + 12'000 - PictureInterval) +
+                   DescribeTrack(server.DescribeSource("<name>gate</name>"))));
+    EXPECT_EQ(RunExport(film), StatusSuccess);
+    const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", "0:v");
+    ASSERT_EQ(times.size(), 250u);
+    for (std::size_t i = 0; i < times.size(); ++i) ASSERT_EQ(times[i], static_cast<std::int64_t>(i) * PictureInterval);
+}
+
 // A host has opened a new write cursor within a group of pictures, and then the clock was set back twice.
 TEST(RecordedTwice, GroupsAreNotTornApart) {
     const CmTestServer server;

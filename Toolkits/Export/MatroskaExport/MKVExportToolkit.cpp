@@ -202,15 +202,17 @@ void CmMKVExportToolkit::FindRecordings() {
         if (recordings.empty() || hasVideo(run)) recordings.emplace_back();
         recordings.back().runs.push_back(run);
     }
-    // Gaps may have been filled later. What lies before the span can be a single wrong stamp, so it moves no recording
-    // ahead of one that was recorded earlier and also ends earlier.
+    // Gaps may have been filled later. What lies before the span can be a single wrong stamp. If the recording would
+    // then pass one that was recorded earlier, its first picture in the span tells its place.
     const auto getSlice = [](const SmRecording& each) { return each.runs.front().slices.begin()->second; };
     const NmTimeStamp::CmTimeStamp spanBegin = GetSlice(mSpan).GetBegin();
     for (auto each = recordings.begin(); recordings.size() > 1 && each != recordings.end(); ++each) {
         const NmTimeStamp::CmTimeSlice slice = getSlice(*each);
         each->place = std::max(slice.GetBegin(), spanBegin);
-        for (auto earlier = recordings.begin(); slice.GetBegin() < spanBegin && earlier != each; ++earlier)
-            if (getSlice(*earlier).GetEnd() <= slice.GetEnd()) each->place = std::max(each->place, earlier->place);
+        if (slice.GetBegin() < spanBegin && std::any_of(recordings.begin(), each, [&](const SmRecording& earlier) {
+                return earlier.place > spanBegin && getSlice(earlier).GetEnd() <= slice.GetEnd();
+            }))
+            each->place = FindFirstPicture(each->runs.front());
     }
     std::ranges::stable_sort(recordings, {}, &SmRecording::place);
     mRecordings.clear();
@@ -219,6 +221,19 @@ void CmMKVExportToolkit::FindRecordings() {
         std::ranges::copy(each.runs, std::back_inserter(mRecordings.back().runs));
     }
     FindSteadySources(mFound.runs);
+}
+
+NmTimeStamp::CmTimeStamp CmMKVExportToolkit::FindFirstPicture(const SmRecordingRun& run) {
+    SmOpenSource open = ConnectRun(run, mSourceDescriptions[mVideoSource], SmMedia::Video);
+    try {
+        if (open.source)
+            FindItem(open, open.source->SkipTo(mSpan.begin), mSpan,
+                     [this] { return !mBreakRequested && !IsRunEnded(); });
+    } catch (const ImBreakError&) {
+        if (!IsRunEnded()) throw;
+        open = {};
+    }
+    return open.item ? NmTimeStamp::CmTimeStamp(open.item->GetBeginTimeStamp()) : GetSlice(mSpan).GetEnd();
 }
 
 void CmMKVExportToolkit::FindSteadySources(const std::vector<SmRecordingRun>& runs) {
@@ -274,8 +289,7 @@ SmOpenSource CmMKVExportToolkit::OpenRuns(SmRecording& recording, std::size_t ru
     return {};
 }
 
-SmOpenSource CmMKVExportToolkit::OpenRun(SmRecording& recording, const SmRecordingRun& run,
-                                         const std::string& description, SmMedia media, SmSearch search) {
+SmOpenSource CmMKVExportToolkit::ConnectRun(const SmRecordingRun& run, const std::string& description, SmMedia media) {
     // The video's description may have been wrapped in a chain.
     const auto number = media == SmMedia::Video
                             ? mVideoSource
@@ -288,6 +302,13 @@ SmOpenSource CmMKVExportToolkit::OpenRun(SmRecording& recording, const SmRecordi
     if (!open.source->Connect(requested, [this] { return mBreakRequested.load(); }))
         throw CmBreakError<ImBreakError::Requested>();
     if (IsRunEnded()) open.source->GetToolkit().Break();  // Connect has discarded the one from EndRuns.
+    return open;
+}
+
+SmOpenSource CmMKVExportToolkit::OpenRun(SmRecording& recording, const SmRecordingRun& run,
+                                         const std::string& description, SmMedia media, SmSearch search) {
+    SmOpenSource open = ConnectRun(run, description, media);
+    if (!open.source) return {};
     const SmExportSpan range{std::max(mSpan.begin, recording.firstTime.value_or(mSpan.begin)), mSpan.end};
     const auto keepSearching = [this] { return !mBreakRequested && !IsRunEnded(); };
     try {

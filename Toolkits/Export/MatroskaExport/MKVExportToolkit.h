@@ -59,6 +59,8 @@ private:
     // Opens the first run with data from that number on.
     SmOpenSource OpenRuns(SmRecording& recording, std::size_t run, const std::string& description, SmMedia media,
                           SmSearch search);
+    // The source is null if the description makes a toolkit that is not a playback source.
+    SmOpenSource ConnectRun(const SmRecordingRun& run, const std::string& description, SmMedia media);
     SmOpenSource OpenRun(SmRecording& recording, const SmRecordingRun& run, const std::string& description,
                          SmMedia media, SmSearch search);
 
@@ -68,6 +70,8 @@ private:
     void FindRecordings();
     // Returns whether the run has no picture from before the end of the recording.
     bool IsContinued(const SmRecording& recording, const SmRecordingRun& run) const;
+    // Returns the time of the run's first picture in the span, or the end of the span.
+    NmTimeStamp::CmTimeStamp FindFirstPicture(const SmRecordingRun& run);
     // Finds the sources of sound that need not be divided into runs.
     void FindSteadySources(const std::vector<SmRecordingRun>& runs);
     // Returns the end of the recording's video, or the start of the next one if that is later.
