@@ -29,8 +29,8 @@ inline constexpr char CorruptStickerFileName[] = "stickers.xml,corrupt";
 inline constexpr char StickerCopyFileName[] = "stickers_copy.xml";
 inline constexpr char NoStickersFileName[] = "no_stickers.txt";
 inline constexpr char LostAndFoundName[] = "lost+found";
-// An empty folder with the name of a table and this suffix lies beside the table's folder while that is being deleted.
-// The suffix is short because the longest names of archives have 250 bytes.
+// A table's folder gets this suffix while it is being deleted. It is short because the longest names of archives have
+// 250 bytes.
 inline constexpr std::string_view DeletionSuffix = ".del";
 inline constexpr const char* ObsoleteFileNames[] = {"archives_cache.xml", "archives_cache.xml,corrupt",
                                                     "config.backup.xml", "postponed_repairs.txt"};

@@ -93,8 +93,9 @@ void CmTableLifeCycle::DeleteUnregisteredTable(CmTable& table) {
     try {
         bank->RemoveTableBank(name);
     } catch (const CmError&) {
-        // The next disk check tries again.
-        mContext.waitingTables.Add(bank->GetDirectory(), name, {.wait = SmTableWait::ForDiskCheck});
+        // The next disk check tries again. If the disk has refused everything, the folder has not got its name back.
+        for (const std::string& folder : {name, name + std::string(DeletionSuffix)})
+            mContext.waitingTables.Add(bank->GetDirectory(), folder, {.wait = SmTableWait::ForDiskCheck});
         throw;
     }
     Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank->GetName(), name); });

@@ -335,6 +335,7 @@ TEST_P(Engine, ADiskThatRefusesADeletionIsAskedAgain) {
         }
         db->CheckDiskUsage();
         EXPECT_EQ(fs::exists(db.GetPath("a") + "/" + archive), Exists(archive));
+        EXPECT_FALSE(fs::exists(db.GetPath("a") + "/" + archive + std::string(DeletionSuffix)));
         if (Exists(archive)) db->Public_DeleteTable(archive, SmSelectTables::Table);
     }
     EXPECT_THAT(db.Read("Gate"), IsEmpty());

@@ -138,9 +138,6 @@ void TableRecoveryActionHandler::ListFolders() {
     std::map<std::string, std::uint64_t> files;
     CmDatabaseStorage::IndexDirectory(mBank.GetDirectory(), files, mFolders);
     std::erase_if(mFolders, [](const std::string& name) { return !IsValidTableName(name); });
-    for (const std::string& name : mFolders)
-        if (name.ends_with(DeletionSuffix))
-            mInterruptedDeletions.insert(name.substr(0, name.size() - DeletionSuffix.size()));
 }
 
 void TableRecoveryActionHandler::LoadFolder(const std::string& name) {
@@ -234,10 +231,6 @@ void TableRecoveryActionHandler::LoadListedTable(LoadedTableEntry& entry) {
     if (!mFolders.contains(entry.name)) {
         mBank.DetachTableBank(entry.name);
         return DropRow(entry.name);
-    }
-    if (mInterruptedDeletions.contains(entry.name)) {
-        mBank.DetachTableBank(entry.name);
-        return OpenAndExamine(entry.name, SmSuspicion::Examine);
     }
     std::unique_ptr<CmTable> table = mFactory.CreateTable(entry.tableBank);
     const bool corrected = CheckArchiveSource(*table);

@@ -108,7 +108,6 @@ private:
     bool mIsRetry = false;
     SmRecoveredBank mResult;
     std::set<std::string> mFolders;  // As they were at the start.
-    CmNameSet mInterruptedDeletions;
     std::vector<LoadedTableEntry> mEntries;
     CmNameMap<RecoveryAction> mRows;
     CmNameSet mTakenNames;  // Empty until a table needs a new name.

@@ -191,12 +191,11 @@ TEST_F(StorageBank, TheCacheFileDoesNotHideTheRemainsOfAFailedRemoval) {
     mBank.CreateTable("Camera", {MediaColumnName});
     mBank->EnableCacheFile(SmWriteCacheFile::No);
     {
-        const NmTesting::CmFaultyFiles files(4, NmTesting::CmFaultyFiles::SmFault::AllAfter);
+        const NmTesting::CmFaultyFiles files(3, NmTesting::CmFaultyFiles::SmFault::AllAfter);
         EXPECT_THROW(mBank->RemoveTableBank("Camera"), CmError);
     }
     const LoadResult result = mBank.Reopen();
-    ASSERT_FALSE(result.tables.empty());
-    EXPECT_EQ(result.tables[0].name, "Camera");
+    ASSERT_EQ(result.tables.size(), 1u);
     EXPECT_TRUE(result.tables[0].openResult.temporaryMarkerFound);
 }
 

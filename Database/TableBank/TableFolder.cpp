@@ -43,7 +43,6 @@ void MarkForDeletion(const CmDirectory& directory) {
         const CmFile configuration(directory.GetPath(), ConfigFileName);
         if (!configuration.IsRegular()) return CmDatabaseStorage::MarkTemporary(directory);
         RetryWithDelay([&] { configuration.MoveReplacing(CmFile(directory.GetPath(), TemporaryFileName)); });
-        directory.Sync();
     } catch (const CmError&) {
         // Freeing the space matters more than the marker.
     }
@@ -144,15 +143,23 @@ void CmTableBank::DeleteTableFolder(const CmDirectory& directory) {
     // A link is removed itself; the folder that it leads to stays untouched.
     if (NmFile::CmFileHelpersOS::IsLink(directory.GetPath()))
         return CmDatabaseStorage::DeleteDirectoryWithRetry(directory);
-    // The next start may trust a catalogue that has lost its last writes. This tells it to look into the folder.
-    const CmDirectory note(directory.GetPath() + std::string(DeletionSuffix));
-    const bool isNoted = Attempt([&] { note.Make(/*recursive=*/false); });
     MarkForDeletion(directory);
-    if (isNoted) Attempt([&] { CmDirectory(directory.GetParentPath()).Sync(); });
-    DeleteAllButMarker(directory);
-    // This is not synced. If a power cut brings the folder back, its marker comes back too.
-    CmDatabaseStorage::DeleteDirectoryWithRetry(directory);
-    if (isNoted) Attempt([&] { note.Remove(/*recursive=*/false); });
+    // If the catalogue's disk has lost its last writes, the next start may load the table without opening its folder.
+    // It looks into a folder whose name it does not know.
+    const CmDirectory renamed(directory.GetPath() + std::string(DeletionSuffix));
+    const bool isRenamed = Attempt([&] { directory.Move(renamed); });
+    const CmDirectory& rest = isRenamed ? renamed : directory;
+    Attempt([&] { rest.Sync(); });
+    if (isRenamed) Attempt([&] { CmDirectory(rest.GetParentPath()).Sync(); });
+    try {
+        DeleteAllButMarker(rest);
+        // This is not synced. If a power cut brings the folder back, its marker comes back too.
+        CmDatabaseStorage::DeleteDirectoryWithRetry(rest);
+    } catch (const CmError&) {
+        // Whoever repeats the deletion looks for the table's own name.
+        if (isRenamed) Attempt([&] { renamed.Move(directory); });
+        throw;
+    }
 }
 
 }  // namespace NmDatabase
