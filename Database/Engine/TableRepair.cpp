@@ -133,7 +133,9 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
     table->SetMetaDataValue(ReopenedKey, "true");
     table->SaveStatus();
     table->GetTableBank()->UnmarkRepair();
-    mContext.catalogue.UpdateTableDatabase(*table, RecoveryAction::None);
+    // The next start looks again for what the disk cannot read now.
+    mContext.catalogue.UpdateTableDatabase(*table,
+                                           tableBank->IsDamaged() ? RecoveryAction::Repair : RecoveryAction::None);
 
     // Whoever sees the archive may record at once.
     if (const CmTablePtr live = mContext.tables.FindTable(camera)) live->ContinueChain(chainLink);
