@@ -164,7 +164,7 @@ void CmTableColumn::HandleFatalError(SmRepairDepth depth) {
 void CmTableColumn::ReportUnsavedIndexes() const {
     mData->PostEvent(SmEventId::HandlingColumnErrorFailed, SmSeverity::FatalError,
                      "Column '" + GetName() + "' of table '" + GetTableName() +
-                         "' can be played, but it cannot record, because the disk refuses its repaired indexes!\n\n" +
+                         "' cannot record until its disk allows a repair! What the disk can read is played.\n\n" +
                          mData->fatalError->GetDescription());
 }
 

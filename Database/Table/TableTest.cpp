@@ -49,6 +49,13 @@ protected:
         bank.events.Take();
     }
 
+    // What a power cut leaves of a small column that was being written.
+    void CrashWithBadSector(CmBadSectors& disk, const std::string& column) const {
+        const std::string folder = table->GetPath() + "/" + column;
+        for (const char* const index : {"/pindex.idx", "/cindex.idx", "/sindex0.idx"}) fs::remove(folder + index);
+        disk.Damage(folder + "/block0.blk", 0, 4096);
+    }
+
     CmManualClock clock{SmSleeps::AdvanceTheClock};
     CmSkippedSyncs skippedSyncs;
     std::unique_ptr<CmTable> table = CreateCamera("Camera");
@@ -126,13 +133,41 @@ TEST_F(Table, MendsACommitSequenceThatDoesNotCoverTheRecords) {
 TEST_F(Table, IsPlayedAfterACrashIfTheDiskCannotReadItsCommitSequence) {
     Write(Frames(0, 100, 10));
     table->Close();
-    const std::string folder = table->GetPath() + "/" + CommitSequenceColumnName;
-    for (const char* const index : {"/pindex.idx", "/cindex.idx", "/sindex0.idx"}) fs::remove(folder + index);
     CmBadSectors disk;
-    disk.Damage(folder + "/block0.blk", 0, 1);
+    CrashWithBadSector(disk, CommitSequenceColumnName);
     table->Open();
     EXPECT_EQ(Walk(), Frames(0, 100, 10));
     EXPECT_THAT(Walk(CommitSequenceColumnName), ElementsAre(Slice(0, 100)));
+}
+
+TEST_F(Table, IsPlayedWithoutAColumnUntilTheDiskCanReadIt) {
+    const std::string column = MotionLevelGridColumnName;
+    const auto refresh = [&] {
+        SmRepairInfo repairInfo;
+        table->RefreshColumnBanks(repairInfo);
+    };
+    table->CreateTableColumns({column});
+    Write(Frames(0, 20, 10), column);
+    table->Close();
+    CmBadSectors disk;
+    CrashWithBadSector(disk, column);
+    table->GetTableBank()->FindColumnBank(column)->ClearTimeSlice();  // The next start knows nothing of the records.
+    EXPECT_THROW(refresh(), CmError);  // A table of which nothing can be read is not an empty one.
+    disk.Heal();
+    table->Open();
+    Write(Frames(0, 100, 10));
+    table->Close();
+
+    CrashWithBadSector(disk, column);
+    refresh();
+    EXPECT_TRUE(table->GetTableBank()->IsDamaged());
+    table->Open();
+    EXPECT_EQ(Walk(), Frames(0, 100, 10));
+    EXPECT_THAT(Walk(column), IsEmpty());
+    table->Close();
+    disk.Heal();
+    table->Open();
+    EXPECT_EQ(Walk(column), Frames(0, 20, 10));
 }
 
 TEST_F(Table, OutlivesItsFolderOnceItIsDeactivated) {

@@ -89,6 +89,9 @@ private:
     void WriteIndexes() NM_REQUIRES(ColumnLock);
     void RememberIndexes() NM_REQUIRES(ColumnLock);
     void ReportDamages();
+    [[noreturn]] void ThrowUnreadable() const {
+        mFiles.ThrowInconsistency(NM_LOCATION, "The block files cannot be read!");
+    }
 
     CmColumnData& mData;
     CmColumnBank& mBank;
@@ -100,6 +103,7 @@ private:
     bool mChanging = false;
     bool mHasConflict = false;
     bool mHasUnreadableBytes = false;
+    bool mLosesAll = false;
 
     std::map<std::uint32_t, SmBlock> mBlocks;
     std::set<std::uint32_t> mTableFiles;
@@ -147,10 +151,12 @@ SmPassResult CmRepairPass::Find() {
     DropRecordsInsideTables();
     DropRecordInTheFuture();
     if (mHasConflict || !ArrangeTables() || !ArrangeBlocks()) return SmPassResult::NeedsFullRepair;
-    // The disk may come back. Of all columns, only that of the recorded periods can be made again by the table.
-    const bool losesAll = mCompound.empty() && mData.kind != SmColumnKind::CommitSequence;
-    if (mHasUnreadableBytes && (losesAll || mInfo.GetUnreadable() == SmUnreadable::Fail))
-        mFiles.ThrowInconsistency(NM_LOCATION, "The block files cannot be read!");
+    // Of all columns, only that of the recorded periods can be made again by the table.
+    mLosesAll = mHasUnreadableBytes && mCompound.empty() && mData.kind != SmColumnKind::CommitSequence;
+    // A table is played without one of its smaller columns, but not without its media, or if it has nothing else.
+    const bool canBePlayed =
+        !mLosesAll || (mData.kind != SmColumnKind::Master && mData.owner.GetReferenceTime() > CmTimeStamp());
+    if (!canBePlayed || (mHasUnreadableBytes && mInfo.GetUnreadable() == SmUnreadable::Fail)) ThrowUnreadable();
     return SmPassResult::Done;
 }
 
@@ -162,11 +168,12 @@ std::size_t CmRepairPass::CountRecords() const {
 
 void CmRepairPass::Save() {
     try {
+        if (mLosesAll && mBank.IsWritable()) ThrowUnreadable();  // The disk may come back.
         mBank.IsWritable() ? WriteIndexes() : RememberIndexes();
     } catch (const CmError& error) {
         if (mUnsaved == SmUnsavedIndexes::Fail) throw;
         RememberIndexes();
-        mData.SetFatalError(NM_LOCATION, "The disk refuses the repaired indexes!", error);
+        mData.SetFatalError(NM_LOCATION, "The repaired indexes cannot be stored!", error);
     }
     ReportDamages();
 }
