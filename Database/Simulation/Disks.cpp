@@ -161,7 +161,7 @@ private:
 
 // On a full disk, deleting frees space only after a minute, or never. The server must find out with a few archives.
 void HoldDeletedSpace(CmSite& site) {
-    constexpr int few = 8;
+    constexpr int few = 20 + 2;  // Small archives prove it no earlier, and the server tries again after pauses.
     if (!ExpectFullDisks(site)) return;
     const bool isFreedLater = site.Draw(2) == 0;
     site.Note(isFreedLater ? "a minute later" : "never");
