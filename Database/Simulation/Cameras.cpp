@@ -439,9 +439,9 @@ void CloseRecorder(CmSite& site, SmCamera& camera) {
     // An event that follows soon can still need them.
     const SmFate dropped = camera.preBuffer == "disabled" ? SmFate::Deleted : SmFate::Unneeded;
     for (SmExpectedRecord& record : records) {
-        if (record.fate != SmFate::Waiting) continue;
-        record.fate = dropped;
-        record.hasMotion = record.hasMotion && isStored;  // Otherwise only some columns may have been dropped.
+        if (record.fate == SmFate::Waiting) record.fate = dropped;
+        // Otherwise only some columns may have been dropped.
+        if (record.fate == SmFate::Unneeded) record.hasMotion = record.hasMotion && isStored;
     }
     // What a failing disk has not stored by now, a power cut can take until the table has been repaired.
     if (site.disks.power && !isStored)

@@ -472,8 +472,11 @@ void LoseSecondsOfCatalogue(CmSite& site) {
         });
     }
     site.disks.files.FailAt(1);
-    site.StopServer();
-    if (fs::exists(copy)) fs::rename(copy, catalogue);
+    StopServerForWork(site);
+    if (fs::exists(copy)) {
+        fs::remove_all(catalogue);
+        fs::rename(copy, catalogue);
+    }
     site.StartServer();
 }
 

@@ -40,7 +40,9 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
                                            [&](const CmTimeSlice& each) { return each.Overlaps(table); });
         // After the server's clock was wrong, a camera whose clock is ahead can look like a server that was behind.
         const CmTimeStamp latest = wasServerWrong ? std::max(record.arrival, record.time.GetEnd()) : record.arrival;
-        const bool mustBeDeleted = latest < now - MaxAge - SplitLength * 2 && !mayBeLocked;
+        // If a disk refuses the split where a camera's clock jumps ahead, the whole table counts as a day long.
+        const CmTimeSpan longest = hasPoorDisks ? CmTimeSpan::FromDays(1) : SplitLength * 2;
+        const bool mustBeDeleted = latest < now - MaxAge - longest && !mayBeLocked;
 
         const char* fault = nullptr;
         if (counts[i] > 1 && !record.isCopied) fault = " is played twice";
