@@ -18,6 +18,7 @@ void CmFreedSpace::Note(const SmDiskUsage& disk) {
     if (mMissing == 0) return;
     if (!mIsInVain && IsSignEnough() && sum > mLowestSum + enough) {
         mHasWorked = true;
+        mPause = FirstPause;
         mMissing = 0;
         return;
     }

@@ -159,6 +159,19 @@ TEST(FreedSpace, AWrongVerdictRefusesCamerasForMinutesOnly) {
     EXPECT_LT(disk.refused, 60);
 }
 
+// The space that a snapshot returns is used up by another program. That hides more than the next archives free.
+TEST(FreedSpace, AWrongVerdictRefusesCamerasForMinutesOnlyAlsoAfterADayWithASnapshot) {
+    CmFullDisk disk(std::nullopt);
+    disk.Live(Hour * 24);
+    disk.disk.available += 10 * Limit;
+    disk.freed.Note(disk.disk);
+    disk.disk.available -= 9 * Limit;
+    disk.delay = Minute;
+    disk.refused = 0;
+    disk.Live(Hour * 24);
+    EXPECT_LT(disk.refused, 60);
+}
+
 // The program takes about as much as the archives free, which appears little by little.
 TEST(FreedSpace, ADiskThatFreesLateIsNotGivenUpIfAnotherProgramFillsItFast) {
     CmFullDisk disk(Minute, 15);
