@@ -41,7 +41,11 @@ void CmBankOperations::RecoverTables(ImStorageBank& bank) {
                                        mContext.events, mContext.repairInfo)
                 .RecoverPostponed(names);
         if (!recovered) return;
-        for (const std::string& name : names) mContext.waitingTables.Remove(directory, name);
+        for (const std::string& name : names) {
+            mContext.waitingTables.Remove(directory, name);
+            // It may have been deleted. Nobody could create a table of its name if it were still played.
+            if (!recovered->postponed.contains(name)) StopPlaying(bank, name);
+        }
         QueueTables(bank, *recovered);
 
         CmNewTables tables;

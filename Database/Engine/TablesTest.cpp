@@ -341,6 +341,28 @@ TEST_P(Engine, ADiskThatRefusesADeletionIsAskedAgain) {
     EXPECT_THAT(db.Read("Gate"), IsEmpty());
 }
 
+TEST_P(Engine, ACameraCanBeCreatedAgainWhenItsDeletionHasSucceededAtLast) {
+    struct SmBusyFiles : CmForwardingFiles {
+        int Remove(int folder, const char* name, int flags) override {
+            if (!std::string_view(name).ends_with(".blk")) return mNext.Remove(folder, name, flags);
+            errno = EBUSY;
+            return -1;
+        }
+    };
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    db.Record("Gate", "a", 0, 2);
+    {
+        const SmBusyFiles disk;
+        EXPECT_THROW(db->Public_DeleteTable("Gate", SmSelectTables::Table), CmTableError);
+        db->CheckDiskUsage();
+        EXPECT_TRUE(fs::exists(db.GetPath("a") + "/Gate"));
+    }
+    db->CheckDiskUsage();
+    EXPECT_FALSE(Exists("Gate"));
+    db.Record("Gate", "a", 2, 4);
+    EXPECT_EQ(db.Read("Gate"), Numbers(2, 4));
+}
+
 TEST_P(Engine, ADeletionFindsAnArchiveThatIsMovedMeanwhile) {
     db.Record("Gate", "a", 0, 3);
     db.Split("Gate");
