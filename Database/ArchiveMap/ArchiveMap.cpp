@@ -516,8 +516,9 @@ std::vector<SmArchiveTableInfo> CmArchiveMap::GetPortion(const ImStorageBank* ba
     for (auto next = last ? archives.upper_bound(*last) : archives.begin();
          next != archives.end() && (portion.size() < count || next->first == *last); ++next) {
         const SmMappedArchive& archive = *next->second;
-        portion.push_back(
-            {archive.name, archive.archiveSource, archive.period, archive.size, archive.locked, archive.isReopened});
+        const CmTimeStamp lastArrival = archive.arrival + (archive.period.GetEnd() - archive.period.GetBegin());
+        portion.push_back({archive.name, archive.archiveSource, archive.period, lastArrival, archive.size,
+                           archive.locked, archive.isReopened});
         last = next->first;
     }
     return portion;

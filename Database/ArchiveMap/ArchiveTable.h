@@ -88,7 +88,8 @@ struct SmArchiveTableInfo {
     std::string archiveSource;
     // From its first record to its last, by the server's clock or by the camera's, whichever is earlier.
     NmTimeStamp::CmTimeSlice period;
-    std::uint64_t size = 0;  // bytes
+    NmTimeStamp::CmTimeStamp lastArrival;  // By the server's clock.
+    std::uint64_t size = 0;                // bytes
     bool locked = false;
     bool isReopened = false;  // See ReopenedKey.
 };

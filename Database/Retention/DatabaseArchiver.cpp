@@ -326,7 +326,7 @@ public:
         if (mArchiver.IsPaused(archive.name)) return false;
         if (archive.period.GetBegin() < mOlderThan) return true;
         // If a live table is split just before a check, this can be nearly all that a small disk holds.
-        if (mPurpose == SmPurpose::Delete && mArchiver.mSinceLastCheck.Contains(archive.period.GetEnd())) return false;
+        if (mPurpose == SmPurpose::Delete && mArchiver.mSinceLastCheck.Contains(archive.lastArrival)) return false;
         if (!archive.isReopened) return true;
         if (!source.newestHour) source.newestHour = mArchiver.mServices.getNewestHour(archive.archiveSource);
         return std::ranges::count(*source.newestHour, archive.name) == 0;

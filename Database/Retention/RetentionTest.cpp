@@ -51,7 +51,7 @@ public:
                                                          const CmArchiveFilter* filter) const override {
         std::list<SmArchiveTableInfo> found;
         for (const SmArchiveTable& each : mArchives) {
-            const SmArchiveTableInfo info{each.name, each.archiveSource, each.slice,
+            const SmArchiveTableInfo info{each.name, each.archiveSource, each.slice,         each.slice.GetEnd(),
                                           Megabyte,  each.locked,        each.name[0] == 'n'};
             if (each.bank == bank && (found.size() * Megabyte < bytes || info.period.GetBegin() < olderThan) &&
                 (filter == nullptr || filter->Accept(info)))
