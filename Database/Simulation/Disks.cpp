@@ -11,6 +11,7 @@
 #include <future>
 #include <iterator>
 #include <list>
+#include <map>
 #include <mutex>
 #include <stdexcept>
 #include <utility>
@@ -159,27 +160,43 @@ private:
     std::atomic<std::uint64_t> mHeld{0};
 };
 
-// On a full disk, deleting frees space only after a minute, or never. The server must find out with a few archives.
+std::map<std::string, std::uint64_t> MeasureTables(const CmSite& site) {
+    std::map<std::string, std::uint64_t> sizes;
+    for (const SmDisk& disk : site.disks.all)
+        for (const fs::directory_entry& file : fs::recursive_directory_iterator(site.GetPath(disk)))
+            if (file.is_regular_file())
+                sizes[*file.path().lexically_relative(site.GetPath(disk)).begin()] += file.file_size();
+    return sizes;
+}
+
+// On a full disk, deleting frees space only after a minute, or never. The server must find out with a few archives, and
+// may try again once in this time. Small ones prove little, so each try may take a sixteenth of the limit and one more.
 void HoldDeletedSpace(CmSite& site) {
-    constexpr int few = 20 + 2;  // Small archives prove it no earlier, and the server tries again after pauses.
     if (!ExpectFullDisks(site)) return;
     const bool isFreedLater = site.Draw(2) == 0;
     site.Note(isFreedLater ? "a minute later" : "never");
     CmSnapshot disk(site);
-    disk.Fill(site.database.configuration.forceDeleteLimit - 1);
-    int count = 0;
+    const std::uint64_t limit = site.database.configuration.forceDeleteLimit;
+    disk.Fill(limit - 1);
+    std::map<std::string, std::uint64_t> sizes = MeasureTables(site);
+    std::uint64_t deleted = 0, largest = 0;
     for (int minute = 0; minute < 20; ++minute) {
-        site.Ask([&] {
+        const bool isAlive = site.Ask([&] {
             site.database->CheckDiskUsage();
             site.database.RunTasks();
         });
+        if (!isAlive) return;  // A killed server says that it deletes everything, and deletes nothing.
         for (const CmDatabaseEvent& event : site.TakeEvents())
-            count += event.GetId() == SmEventId::DeletingForDiskSpace ||
-                     event.GetId() == SmEventId::DeletingForDiskSpaceBeforeTimeLimit;
+            if (event.GetId() == SmEventId::DeletingForDiskSpace ||
+                event.GetId() == SmEventId::DeletingForDiskSpaceBeforeTimeLimit) {
+                deleted += sizes[event.GetTableName()];
+                largest = std::max(largest, sizes[event.GetTableName()]);
+            }
         site.clock.Advance(CmTimeSpan::FromMinutes(1));
         if (isFreedLater) disk.Release();
     }
-    if (count > few) throw std::runtime_error(std::to_string(count) + " archives were deleted in vain");
+    if (deleted > 2 * (limit / 16 + largest))
+        throw std::runtime_error("Archives of " + std::to_string(deleted) + " bytes were deleted in vain");
 }
 
 // The archive disk stops answering in the middle of a copy or a deletion, and another program fills the cameras' disks.
