@@ -340,6 +340,25 @@ TEST(RecordedTwice, AClockThatWasAheadDelaysNoFilm) {
     for (std::size_t i = 0; i < times.size(); ++i) ASSERT_EQ(times[i], static_cast<std::int64_t>(i) * PictureInterval);
 }
 
+// The recorder has started in 2000, and has got the time within a group of pictures.
+TEST(RecordedTwice, AFilmHasTheGroupInWhichTheClockWasCorrected) {
+    const CmTestServer server;
+    CmTestRecording(server, "gate").Add(MakeVideoClip({.pictures = 50}));
+    CmTestRecording recording(server, "gate");
+    constexpr std::int64_t wrongTime = 946'684'800'000;
+    for (const SmClipPacket& each : MakeVideoClip({.groupLength = 25, .beginTime = ClipBeginTime + 4000}))
+        recording.Add({MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, each.GetPayload(),
+                                       each.keyFrame ? wrongTime : each.time, wrongTime)});
+    const CmTemporaryFolder folder;
+    CmMKVExportToolkit film(DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" +
+                                                      NmExamples::DescribeSpan(ClipBeginTime, ClipBeginTime + 5000) +
+                                                      DescribeTrack(server.DescribeSource("<name>gate</name>"))));
+    EXPECT_EQ(RunExport(film), StatusSuccess);
+    const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", "0:v");
+    ASSERT_EQ(times.size(), 75u);
+    EXPECT_EQ(times.back(), 4960);
+}
+
 // A host has opened a new write cursor within a group of pictures, and then the clock was set back twice.
 TEST(RecordedTwice, GroupsAreNotTornApart) {
     const CmTestServer server;

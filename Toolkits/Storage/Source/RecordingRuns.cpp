@@ -56,12 +56,13 @@ std::vector<SmNamedTable> FindTables(const std::string& description, const std::
 }
 
 // Returns whether a table continues where the one that was recorded before it has ended. What fills a gap between them
-// is played there.
-bool Follows(const SmRecordedTable& table, const SmRecordedTable& last, const std::set<CmTimeStamp>& begins) {
+// is played there, unless the last one lies outside the span. It can still have the key frame that the table needs.
+bool Follows(const SmRecordedTable& table, const SmRecordedTable& last, const std::set<CmTimeStamp>& begins,
+             const CmTimeSlice& span) {
     const CmTimeStamp begin = table.slice.GetBegin();
     const auto next = begins.upper_bound(last.slice.GetBegin());
     return CanFollow(last, begin) && (begin <= last.slice.GetEnd() + NmTimeStamp::LongestRecordInterval ||
-                                      (next != begins.end() && *next == begin));
+                                      (next != begins.end() && *next == begin) || !last.slice.Overlaps(span));
 }
 
 }  // namespace
@@ -105,7 +106,7 @@ SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmT
             const auto& [key, table] = each.second;
             const auto previous = last.find(key);
             return previous == last.end() || (previous->second.recordingPlace != livePlaces[key] &&
-                                              Follows(table, previous->second, begins[key]));
+                                              Follows(table, previous->second, begins[key], span));
         });
         if (!continues) {
             last.clear();
