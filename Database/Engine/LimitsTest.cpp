@@ -303,8 +303,23 @@ INSTANTIATE_TEST_SUITE_P(, SmallDisks,
                          testing::Values(SmSmallDiskCase{"OfLessThanAnHour", 300, 0, 1, 20},
                                          SmSmallDiskCase{"OfWhichMostMustStayFree", 3500, 0, 1, 3},
                                          SmSmallDiskCase{"ThatOtherProgramsUse", 800, 2500, 1, 4},
+                                         SmSmallDiskCase{"ThatOtherProgramsHaveNearlyFilled", 100, 3600, 1, 2},
                                          SmSmallDiskCase{"ThatAreSplitJustBeforeACheck", 3500, 0, 10, 10}),
                          [](const auto& info) { return std::string(info.param.name); });
+
+TEST_F(FullDisks, HaveRoomForTheNextEventsOfAllCameras) {
+    db.configuration.forceDeleteLimit = 300 * Kilobyte;
+    Start();
+    const CmSmallDisk disk(db.GetPath("a"), 4000 * Kilobyte);
+    const auto name = [](int number) { return "Gate " + std::to_string(number % 10); };
+    for (int number = 0; number < 10; ++number) db.Record(name(number), "a", number, number + 1);
+    for (int number = 10; number < 100; ++number) {
+        mClock.SetWallTime(TimeOfRecord(number));
+        CmTestRecorder(*db, name(number), db.GetPath("a")).Write(number, std::string(100 * Kilobyte, '.'));
+        Tick();
+        ASSERT_GT(disk.Measure().available, 0u) << number;
+    }
+}
 
 TEST_F(FullDisks, AreFullAsSoonAsTheyCanHoldNoMoreFiles) {
     constexpr std::uint64_t size = 100'000'000 * Kilobyte, mostFiles = 500;

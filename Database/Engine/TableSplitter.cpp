@@ -264,20 +264,22 @@ void CmTableSplitter::MeasureDisk(const NmFile::CmDirectory& bank) {
     const SmDiskSpace disk = CmDatabaseStorage::GetSpace(bank);
     const std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanks();
     const auto own = std::ranges::find_if(banks, [&](const auto& each) { return each.bank->IsAtDirectory(bank); });
-    std::uint64_t ours = disk.available, recorded = 0;
+    std::uint64_t ours = disk.available, cameras = 0;
     for (const SmBankDiskSpace& each : banks) {
         if (own == banks.end() || each.volumeName != own->volumeName) continue;
         ours += each.bank->GetUsedSpace();
-        for (const CmTablePtr& table :
-             mContext.tables.GetTablesInDirectory(each.bank->GetDirectory(), SmArchives::Exclude))
-            recorded += table->HasWriteCursor() ? 1 : 0;
+        // Cameras that record only events have no write cursor now, but their newest hour is spared, too.
+        cameras += mContext.tables.GetTablesInDirectory(each.bank->GetDirectory(), SmArchives::Exclude).size();
     }
-    const std::uint64_t limit =
-        std::max(mContext.configuration.forceDeleteLimit, mContext.configuration.forceArchiveLimit);
+    const std::uint64_t deleteLimit = mContext.configuration.forceDeleteLimit;
+    const std::uint64_t limit = std::max(deleteLimit, mContext.configuration.forceArchiveLimit);
     const std::uint64_t room = ours - std::min(ours, limit);
-    const std::uint64_t part = std::clamp(room / partsOfRoom, disk.total / mostParts, disk.total / partsOfDisk);
+    const std::uint64_t largest = disk.total / partsOfDisk;
+    const std::uint64_t least = std::min(disk.total / mostParts, ours / partsOfDisk);
+    const std::uint64_t part = std::clamp(room / partsOfRoom, least, largest);
     // If other programs have filled the disk, smaller archives would not help.
-    const std::uint64_t share = ours > disk.total / partsOfDisk ? part / std::max<std::uint64_t>(1, recorded) : 0;
+    const bool isFilled = ours <= std::min(largest, deleteLimit);
+    const std::uint64_t share = isFilled ? 0 : part / std::max<std::uint64_t>(1, cameras);
     const CmScopedCriticalSectionLock lock(mCheckLock);
     mShares[bank] = {share, NmThread::CmDeadline::ExactlyAfter(CmTimeSpan::FromMinutes(1))};
 }

@@ -81,7 +81,7 @@ private:
     void MeasureDisk(const NmFile::CmDirectory& bank);
 
     struct SmShare {
-        std::uint64_t bytes = 0;  // Of the disk, for each table that is being recorded.
+        std::uint64_t bytes = 0;  // Of the disk, for each live table.
         NmThread::CmDeadline next = NmThread::CmDeadline::ExactlyAfter({});
     };
     NmThread::CmCriticalSection mCheckLock;
