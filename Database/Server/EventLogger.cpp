@@ -41,12 +41,12 @@ bool IsTriedAgain(SmEventId id) {
 
 // Cursors and times differ at each repetition, but the number in a quoted name tells one camera from another. The names
 // of a camera's archives end with a time.
-std::string WithoutNumbers(SmEventId id, const std::string& message) {
+std::string WithoutNumbers(const std::string& message) {
     std::string text;
     bool isQuoted = false, isCamera = false;
     for (const char each : message) {
         if (each == '\'') isCamera = isQuoted = !isQuoted;
-        if (IsTriedAgain(id) && (text.ends_with("_LOCAL_") || text.ends_with("_ARCHIVE_"))) isCamera = false;
+        if (text.ends_with("_LOCAL_") || text.ends_with("_ARCHIVE_")) isCamera = false;
         if (isCamera || each < '0' || each > '9')
             text += each;
         else if (!text.ends_with('#'))
@@ -105,7 +105,7 @@ void CmEventLogger::LogError(const std::string& text) {
 }
 
 bool CmEventLogger::BeginsSeries(SmEventId id, const std::string& message, const std::string& source) {
-    if (mErrors.Add(id, WithoutNumbers(id, message), source)) return true;
+    if (mErrors.Add(id, WithoutNumbers(message), source)) return true;
     if (mHasTimer.exchange(true)) return false;
     const CmScopedCriticalSectionLock lock(mTimerLock);
     if (!Attempt([this] { Start(CmTimeSpan::FromSeconds(30), nullptr); })) mHasTimer = false;

@@ -209,6 +209,21 @@ TEST_F(CmEventLoggerTest, AFailingArchiveDiskCostsOneEntryForEachCameraButEachLo
     EXPECT_EQ(ReplaceAll(log, "ERROR", {}).size(), log.size() - (2 + 200) * std::string("ERROR").size()) << log;
 }
 
+// A recorder tries again each second, and the archive that it cannot make gets another name each time.
+TEST_F(CmEventLoggerTest, ARecorderThatCannotOpenItsTableCostsOneEntry) {
+    for (int second = 10; second < 60; ++second)
+        logger.OnEvent({SmEventId::OpenTableWriteCursorFailed,
+                        SmSeverity::Error,
+                        "Error creating local archive of 'Gate' named 'Gate_LOCAL_2024-03-05_12-00-" +
+                            std::to_string(second) + "'!",
+                        {},
+                        {},
+                        "Gate"});
+    logger.Close();
+    const std::string log = ReadText(folder / "db_2024_03_05-1.log");
+    EXPECT_EQ(ReplaceAll(log, "ERROR", {}).size(), log.size() - std::string("ERROR").size()) << log;
+}
+
 TEST_F(CmServerTest, StopEndsCallsThatWait) {
     CmManualClock clock;
     Start({}, SmMaintenance::Without);
