@@ -170,6 +170,20 @@ TEST_F(Table, IsPlayedWithoutAColumnUntilTheDiskCanReadIt) {
     EXPECT_EQ(Walk(column), Frames(0, 20, 10));
 }
 
+TEST_F(Table, IsPlayedWithoutItsSignatures) {
+    table->EnableSigning();
+    Write(Frames(0, 100, 10));
+    table->Close();
+    CmBadSectors disk;
+    CrashWithBadSector(disk, SignatureColumnName);
+    // An earlier attempt has repaired the other columns, and the next start knows nothing of their records.
+    for (CmColumnBank* const column : table->GetTableBank()->GetColumnBanks()) column->ClearTimeSlice();
+    SmRepairInfo repairInfo;
+    table->RefreshColumnBanks(repairInfo);
+    table->Open();
+    EXPECT_EQ(Walk(), Frames(0, 100, 10));
+}
+
 TEST_F(Table, OutlivesItsFolderOnceItIsDeactivated) {
     CmTestWriter writer(*table);
     writer.AddAll(Frames(0, 100, 10));

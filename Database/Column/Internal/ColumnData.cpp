@@ -95,8 +95,9 @@ void CmColumnData::LoadRuns() {
         files.ThrowInconsistency(NM_LOCATION, "Record counter conflict in primary table!");
     if (primary.IsEmpty() != files.GetCompound().IsEmpty())
         files.ThrowInconsistency(NM_LOCATION, "Primary table and compound table out of sync!");
-    // A repair may have failed only because the disk could not be read for a moment.
-    if (bank.IsDamaged() && !files.AreRemembered()) {
+    // A repair may have failed only because the disk could not be read for a moment, or because of another column.
+    const bool isBankOutdated = bank.IsDamaged() || (!bank.HasTimeSlice() && !primary.IsEmpty());
+    if (isBankOutdated && !files.AreRemembered()) {
         RestoreTimeRange();
         bank.SetDamaged(false);
     }
