@@ -21,6 +21,7 @@ using namespace NmTesting;
 using NmError::CmError;
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -170,7 +171,7 @@ TEST_F(Table, IsPlayedWithoutAColumnUntilTheDiskCanReadIt) {
     EXPECT_EQ(Walk(column), Frames(0, 20, 10));
 }
 
-TEST_F(Table, IsPlayedWithoutItsSignatures) {
+TEST_F(Table, IsPlayedWithoutItsSignaturesAndWaitsForThemOnlyOnce) {
     table->EnableSigning();
     Write(Frames(0, 100, 10));
     table->Close();
@@ -180,7 +181,9 @@ TEST_F(Table, IsPlayedWithoutItsSignatures) {
     for (CmColumnBank* const column : table->GetTableBank()->GetColumnBanks()) column->ClearTimeSlice();
     SmRepairInfo repairInfo;
     table->RefreshColumnBanks(repairInfo);
+    const CmTimeStamp before(NmTimeStamp::SmStampKind::Now);
     table->Open();
+    EXPECT_LT(CmTimeStamp(NmTimeStamp::SmStampKind::Now) - before, CmTimeSpan::FromSeconds(2));
     EXPECT_EQ(Walk(), Frames(0, 100, 10));
 }
 

@@ -44,6 +44,7 @@ public:
     // Finds the records. If it returns Done, Save stores the indexes.
     SmPassResult Find();
     bool HasUnreadableBytes() const { return mHasUnreadableBytes; }
+    bool LosesAll() const { return mLosesAll; }
     std::size_t CountRecords() const;
     void Save() NM_REQUIRES(ColumnLock);
 
@@ -456,18 +457,21 @@ void CmRepairPass::ReportDamages() {
 
 // What a disk cannot read for a moment would be missing in the stored indexes for good. So they are stored if it can
 // read everything, or if it still reads the same after some seconds. A bad sector can make each pass take that long.
+// Nothing is stored for a column that is lost as a whole, so only its first repair waits.
 SmPassResult RunPass(CmColumnData& data, SmRepairInfo& info, SmRepairDepth depth, SmUnsavedIndexes unsaved)
     NM_REQUIRES(ColumnLock) {
     constexpr int mostTries = 10, stepsOfPause = 20;
     constexpr std::chrono::milliseconds step(100);
     const auto longestMoment = NmThread::CmDeadline::After(CmTimeSpan::FromSeconds(5));
+    const bool wasDamaged = data.bank.IsDamaged();
     std::size_t most = 0;
     for (int tries = 1;; ++tries) {
         const bool isLate = longestMoment.IsOver();
         CmRepairPass pass(data, info, depth, unsaved);
         if (const SmPassResult result = pass.Find(); result != SmPassResult::Done) return result;
         const std::size_t count = pass.CountRecords();
-        if (!pass.HasUnreadableBytes() || !data.bank.IsWritable() || (isLate && count == most)) {
+        const bool isFinal = (isLate && count == most) || (wasDamaged && pass.LosesAll());
+        if (!pass.HasUnreadableBytes() || !data.bank.IsWritable() || isFinal) {
             pass.Save();
             return SmPassResult::Done;
         }
