@@ -357,6 +357,35 @@ TEST_P(Archiving, ADamagedRecordDoesNotKeepTheOthersFromTheirDestination) {
     }
 }
 
+TEST_P(Archiving, AColumnThatCannotBeReadIsTriedAgainAndNamedBeforeItIsLeftBehind) {
+    for (const bool returns : {true, false}) {
+        SCOPED_TRACE(returns);
+        Start();
+        mDatabase.Record("Gate", "a", 0, 0);
+        mDatabase->Public_SignTable("Gate", SmSignTable::Yes);
+        RecordArchive("Gate", 0, 6);
+        const std::string archive = ListTables("a").back();
+        const std::string folder = mDatabase.GetPath("a") + "/" + archive + "/" + SignatureColumnName;
+        for (const char* const index : {"/pindex.idx", "/sindex0.idx"}) std::filesystem::remove(folder + index);
+        CmBadSectors disk;
+        disk.Damage(folder + "/block0.blk", 0, 4096);
+        const CmTablePtr player = mDatabase->Public_OpenTable(archive);
+        if (returns) disk.Heal();
+
+        mDatabase.events.Take();
+        mDatabase.Configure("a", mDatabase.LinkTo("b", EveryThirdSecond));
+        mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
+        mDatabase.RunTasks();
+        mDatabase->Public_CloseTable(player);
+        ASSERT_EQ(ListTables("b").size(), 1u);
+        const std::string copy = mDatabase.GetPath("b") + "/" + ListTables("b").front();
+        EXPECT_EQ(std::filesystem::exists(copy + "/" + SignatureColumnName), returns);
+        const auto ids = mDatabase.events.TakeIds();
+        EXPECT_EQ(std::count(ids.begin(), ids.end(), SmEventId::DamagedRecords), returns ? 0 : 1);
+        mDatabase->Public_DeleteTable("Gate", SmSelectTables::Table | SmSelectTables::ArchivesInOtherBanks);
+    }
+}
+
 // It stays whole where an expert may still save it.
 TEST_P(Archiving, EvidenceOnABadSectorIsTriedLessAndLessOften) {
     struct CmBadDisk : CmForwardingFiles {

@@ -38,10 +38,19 @@ void CmThinningCopy::Run() {
 
 void CmThinningCopy::CopyColumn(const std::string& name) {
     const CmScopedColumn source(mSource, mSource.OpenTableColumn(name));
+    source->SaveRepairedIndexes();  // A player may have opened the column while its disk failed.
     const auto closeReader = [&](CmReadCursor* cursor) { source->CloseReadCursor(cursor); };
     const std::unique_ptr<CmReadCursor, decltype(closeReader)> reader(source->OpenReadCursor(SmVisibility::Committed),
                                                                       closeReader);
-    if (!reader->MoveFirst()) return;
+    if (!reader->MoveFirst()) {
+        // The source will be deleted.
+        if (const auto error = source->GetFatalError())
+            mSource.PostEvent(SmEventId::DamagedRecords, SmSeverity::Error,
+                              "The archive '" + mSource.GetName() + "' is moved without records of column '" + name +
+                                  "', whose repair has failed.\n\n" + error->GetDescription(),
+                              name);
+        return;
+    }
 
     const CmScopedColumn target(mTarget, mTarget.CreateTableColumnExclusively(name));
     {
