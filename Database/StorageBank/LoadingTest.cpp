@@ -237,7 +237,8 @@ TEST_F(Loading, ADamagedFolderDoesNotKeepTheOthersFromLoading) {
         EXPECT_TRUE(result.tables[1].tableBank->GetColumnBanks().empty());
         EXPECT_THROW(mBank->CreateTableBankFromRepair("broken"), CmError);
         mBank->EnableCacheFile(SmWriteCacheFile::Yes);
-        EXPECT_FALSE(fs::exists(mBank / CacheFileName));
+        EXPECT_THAT(NamesOf(mBank.Reopen()), ElementsAre(" a & b ", "plain", "secret"));
+        fs::remove(mBank / CacheFileName);
 
         WriteText(mBank / "broken/temporary.txt", "");
         EXPECT_EQ(mBank.Reopen().tables[1].openResult, (OpenResult{SmOpenStatus::Opened, false, true, true, false}));
@@ -384,6 +385,14 @@ TEST_F(Loading, TheCacheFileSparesEveryLookAtATable) {
     mBank.Close();
     for (const LoadedTableEntry& table : mCreated.tables) fs::remove_all(mBank / table.name);
     EXPECT_EQ(Describe(mBank.Reopen()), mDescription);
+}
+
+TEST_F(Loading, TheCacheFileLeavesOutOnlyTheTableWithAnUnreadableColumn) {
+    mCreated.tables.front().tableBank->GetColumnBanks().front()->SetDamaged(true);
+    mBank->EnableCacheFile(SmWriteCacheFile::Yes);
+    const LoadResult result = mBank.Reopen();
+    EXPECT_EQ(result.source, SmLoadSource::CacheFile);
+    EXPECT_THAT(NamesOf(result), ElementsAre("plain", "secret"));
 }
 
 TEST_F(Loading, AWrongPasswordChangesNothing) {

@@ -159,8 +159,6 @@ void CmStorageBank::EnableCacheFile(SmWriteCacheFile writeNow) {
 void CmStorageBank::FlushCacheFile() {
     if (!mOpen || !mCacheFileEnabled || mTablesSkipped || !IsInPlace()) return;
     const CmTableBankList::CmList& tables = mTables.GetAll();
-    // The file would describe a damaged table as an empty one.
-    if (std::any_of(tables.begin(), tables.end(), [](const auto& table) { return table->IsDamaged(); })) return;
     mShared->cache.Refresh([&] { WriteCacheFile(tables); });
 }
 
@@ -172,6 +170,8 @@ void CmStorageBank::WriteCacheFile(const CmTableBankList::CmList& tables) const 
         RemoveSpecialFile(file);
         auto next = tables.begin();
         CmXmlCacheConfigHandler::WriteStorageBankCacheFile(file, [&](SmTableBankCacheInformation& information) {
+            // The file would describe a damaged table as an empty one. Without it, the next opening examines the table.
+            while (next != tables.end() && (*next)->IsDamaged()) ++next;
             if (next == tables.end()) return false;
             information = (*next++)->GetCacheInformation();
             return true;
