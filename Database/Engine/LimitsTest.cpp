@@ -307,6 +307,20 @@ INSTANTIATE_TEST_SUITE_P(, SmallDisks,
                                          SmSmallDiskCase{"ThatAreSplitJustBeforeACheck", 3500, 0, 10, 10}),
                          [](const auto& info) { return std::string(info.param.name); });
 
+TEST_F(FullDisks, LoseOnlyTheOldestMinutesOfABankThatIsSmallerThanAnHour) {
+    Start();
+    const CmSmallDisk disk(db.GetPath("a"), 1'000'000 * Kilobyte);
+    db.Configure("a", "<max_size_in_mb>2</max_size_in_mb>");
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    for (int minute = 0; minute < 70; ++minute) {
+        mClock.SetWallTime(TimeOfRecord(minute * Minute));
+        recorder.Write(minute * Minute, std::string(100 * Kilobyte, '.'));
+        Tick();
+        EXPECT_GE(db.Read("Gate").size(), std::min<std::size_t>(minute + 1, 10)) << minute;
+    }
+    EXPECT_LE(db.Read("Gate").size(), 20u);
+}
+
 TEST_F(FullDisks, HaveRoomForTheNextEventsOfAllCameras) {
     db.configuration.forceDeleteLimit = 300 * Kilobyte;
     Start();
