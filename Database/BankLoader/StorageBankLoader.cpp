@@ -132,13 +132,25 @@ void StorageBankLoader::AddRow(ITableDatabase::TableData& row, LoadResult& resul
     if (row.state < RecoveryAction::None || row.state > RecoveryAction::RestoreConfiguration)
         NM_THROW(CmDatabaseError, "StorageBankLoader::ReadTableDatabase got unknown recovery action value.");
     if (!IsValidTableName(row.name)) return;
-    if (row.state != RecoveryAction::None) {
-        result.tables.push_back({std::move(row.name), nullptr, {}, row.state, std::move(row.data)});
-        return;
+    if (row.state == RecoveryAction::None) {
+        SmTableBankCacheInformation information;
+        CmXmlCacheConfigHandler::ReadTableCacheInformation(row.data, information);
+        if (!IsValidTableName(information.name)) return;
+        if (IsUpToDate(information)) return AddTable(information, result);
     }
-    SmTableBankCacheInformation information;
-    CmXmlCacheConfigHandler::ReadTableCacheInformation(row.data, information);
-    if (IsValidTableName(information.name)) AddTable(information, result);
+    result.tables.push_back({std::move(row.name), nullptr, {}, row.state, std::move(row.data)});
+}
+
+// If the catalogue's disk has lost its last writes, the row of a live table can be from before its last split. The
+// table would get the place of its former records, and one of the two would count as a copy of the other.
+bool StorageBankLoader::IsUpToDate(const SmTableBankCacheInformation& row) const {
+    if (!row.configuration.archiveSource.empty()) return true;
+    try {
+        const CmFile file(mPath + "/" + row.name, ConfigFileName);
+        return ConfigurationSerializer::ReadTableConfigFile(file, nullptr).configuration == row.configuration;
+    } catch (const CmError&) {
+        return false;
+    }
 }
 
 // --- The folders ---

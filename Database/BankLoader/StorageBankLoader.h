@@ -42,6 +42,7 @@ private:
     void SetCorruptCacheFileAside(const NmError::CmError& error);
     std::optional<LoadResult> TryCatalogue(SmRepairInfo* repairInfo);
     void AddRow(ITableDatabase::TableData& row, LoadResult& result);
+    bool IsUpToDate(const SmTableBankCacheInformation& row) const;
     LoadResult ListFolders(SmRepairInfo* repairInfo);
     std::optional<LoadedTableEntry> OpenFolder(const std::string& name, SmRepairInfo* repairInfo);
     void AddTable(SmTableBankCacheInformation& information, LoadResult& result);

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <map>
 
 #include "Database/Engine/DatabaseForTests.h"
 #include "Database/Recovery/RepairNames.h"
@@ -183,6 +184,13 @@ protected:
                            mOperation.name == std::string("Move");
         mDatabase.Record("Gate", moved ? "b" : "a", 20, 21);
         EXPECT_EQ(mDatabase.Read("Gate").back(), 20);
+        // Of two tables with the same place, one counts as a copy.
+        const CmTablePtr table = mDatabase->Public_OpenTable("Gate");
+        const std::vector<SmRecordedTable> tables = mDatabase->Public_GetRecordedTables(*table).value();
+        std::map<NmTimeStamp::CmTimeStamp, NmTimeStamp::CmTimeSlice> places;
+        for (const SmRecordedTable& each : tables)
+            EXPECT_EQ(places.emplace(each.recordingPlace, each.slice).first->second, each.slice);
+        mDatabase->Public_CloseTable(table);
         mDatabase.Stop();
         for (const char* const bank : {"a", "b"})
             EXPECT_FALSE(fs::exists(mDatabase.GetPath(bank) + UnrepairableFolderSuffix)) << bank;
