@@ -340,6 +340,27 @@ TEST(RecordedTwice, AClockThatWasAheadDelaysNoFilm) {
     for (std::size_t i = 0; i < times.size(); ++i) ASSERT_EQ(times[i], static_cast<std::int64_t>(i) * PictureInterval);
 }
 
+// The clock was an hour ahead from the middle of a group on, for less than a second. A film of the hour does not begin
+// with that group.
+TEST(RecordedTwice, AClockThatWasAheadWithinAGroupLengthensNoFilm) {
+    const CmTestServer server;
+    CmClip group;
+    for (const SmClipPacket& each : MakeVideoClip({.groupLength = 25}))
+        group.push_back(MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, each.GetPayload(),
+                                        each.time + (each.keyFrame ? 0 : 3'600'000), ClipBeginTime));
+    CmTestRecording(server, "gate").Add(group, 1);
+    CmTestRecording(server, "gate").Add(MakeVideoClip({.pictures = 100, .beginTime = ClipBeginTime + 1000}));
+    const CmTemporaryFolder folder;
+    CmMKVExportToolkit film(DescribeExport(
+        "mkv", "<file>" + folder / "film.mkv" + "</file>" +
+                   NmExamples::DescribeSpan(ClipBeginTime + 3000, ClipBeginTime + 5000 - PictureInterval) +
+                   DescribeTrack(server.DescribeSource("<name>gate</name>"))));
+    EXPECT_EQ(RunExport(film), StatusSuccess);
+    const std::vector<std::int64_t> times = GetPacketTimes(folder / "film.mkv", "0:v");
+    ASSERT_EQ(times.size(), 50u);
+    EXPECT_EQ(times.back(), 49 * PictureInterval);
+}
+
 // The recorder has started in 2000, and has got the time within a group of pictures.
 TEST(RecordedTwice, AFilmHasTheGroupInWhichTheClockWasCorrected) {
     const CmTestServer server;

@@ -312,9 +312,9 @@ SmOpenSource CmMKVExportToolkit::OpenRun(SmRecording& recording, const SmRecordi
     const SmExportSpan range{std::max(mSpan.begin, recording.firstTime.value_or(mSpan.begin)), mSpan.end};
     const auto keepSearching = [this] { return !mBreakRequested && !IsRunEnded(); };
     try {
-        // Without a picture in the span, MoveTo can find one from before it, which is only right for the first
-        // recording.
-        if (media == SmMedia::Video && &recording != &mRecordings.front()) {
+        // Without a picture in the span, MoveTo can find one from before it. Another recording may have those of the
+        // span.
+        if (media == SmMedia::Video && mRecordings.size() > 1) {
             FindItem(open, open.source->SkipTo(mSpan.begin), range, keepSearching, search);
             if (open.item && open.item->GetBeginTimeStamp() > mSpan.end) open = {};
         }
