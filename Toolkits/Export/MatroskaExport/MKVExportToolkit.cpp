@@ -210,7 +210,7 @@ void CmMKVExportToolkit::FindRecordings() {
         const NmTimeStamp::CmTimeSlice slice = getSlice(*each);
         each->place = std::max(slice.GetBegin(), spanBegin);
         if (slice.GetBegin() < spanBegin && std::any_of(recordings.begin(), each, [&](const SmRecording& earlier) {
-                return earlier.place > spanBegin && getSlice(earlier).GetEnd() <= slice.GetEnd();
+                return earlier.place > spanBegin;
             }))
             each->place = FindFirstPicture(each->runs.front());
     }
