@@ -272,6 +272,22 @@ TEST_F(FullDisks, KeepTheNewestHourOfEachCameraHoweverOftenItsRecorderBeginsAnew
     EXPECT_THAT(db.Read("Gate"), SizeIs(1)) << "Only the live table is left.";
 }
 
+// It takes what is deleted, too.
+TEST_F(FullDisks, KeepTheNewestHourFromAProgramThatFillsThem) {
+    db.configuration.forceDeleteLimit = 1500 * Kilobyte;
+    Start();
+    CmSmallDisk disk(db.GetPath("a"), 16'000 * Kilobyte);
+    for (int hour = 0; hour < 15; ++hour) RecordArchive("Gate", "a", hour * Hour);
+    for (int number = 15 * Hour; number < 15 * Hour + 8; ++number)
+        CmTestRecorder(*db, "Gate", db.GetPath("a")).Write(number, std::string(100 * Kilobyte, '.'));
+    for (int tick = 0; tick < 6; ++tick) {
+        disk.Fill(0);
+        Tick();
+        mClock.Advance(CmTimeSpan::FromSeconds(10));
+    }
+    EXPECT_THAT(db.Read("Gate"), SizeIs(8));
+}
+
 struct SmSmallDiskCase {
     const char* name;
     std::uint64_t limit, others;  // kilobytes, of a disk with 4000

@@ -250,17 +250,13 @@ std::uint64_t CmTableSplitter::GetLargestSize(const CmTable& table) {
     const std::uint64_t configured = mContext.configuration.tableSplit.maxSize;
     const CmScopedCriticalSectionLock lock(mCheckLock);
     const auto share = mShares.find(NmFile::CmDirectory(table.GetParentPath()));
-    if (share == mShares.end() || share->second.bytes == 0) return configured;
-    return configured == 0 ? share->second.bytes : std::min(configured, share->second.bytes);
+    if (share == mShares.end() || share->second == 0) return configured;
+    return configured == 0 ? share->second : std::min(configured, share->second);
 }
 
 void CmTableSplitter::MeasureDisk(const NmFile::CmDirectory& bank) {
     // When the disk is full, this leaves most of it to archives, or of the room that limits and other programs leave.
     constexpr std::uint64_t partsOfDisk = 8, partsOfRoom = 4, mostParts = 64;
-    {
-        const CmScopedCriticalSectionLock lock(mCheckLock);
-        if (!mShares[bank].next.IsOver()) return;
-    }
     const SmDiskSpace disk = CmDatabaseStorage::GetSpace(bank);
     const std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanks();
     const auto own = std::ranges::find_if(banks, [&](const auto& each) { return each.bank->IsAtDirectory(bank); });
@@ -283,7 +279,7 @@ void CmTableSplitter::MeasureDisk(const NmFile::CmDirectory& bank) {
     const bool isFilled = ours <= std::min(largest, deleteLimit);
     const std::uint64_t share = isFilled ? 0 : part / std::max<std::uint64_t>(1, cameras);
     const CmScopedCriticalSectionLock lock(mCheckLock);
-    mShares[bank] = {share, NmThread::CmDeadline::ExactlyAfter(CmTimeSpan::FromMinutes(1))};
+    mShares[bank] = share;
 }
 
 std::vector<std::string> CmTableSplitter::GetNewestHour(const std::string& name) {

@@ -80,13 +80,10 @@ private:
     CmTableLifeCycle& mLifeCycle;
     void MeasureDisk(const NmFile::CmDirectory& bank);
 
-    struct SmShare {
-        std::uint64_t bytes = 0;  // Of the disk, for each live table.
-        NmThread::CmDeadline next = NmThread::CmDeadline::ExactlyAfter({});
-    };
     NmThread::CmCriticalSection mCheckLock;
     std::map<NmFile::CmDirectory, NmThread::CmDeadline> mNextChecks NM_GUARDED_BY(mCheckLock);
-    std::map<NmFile::CmDirectory, SmShare> mShares NM_GUARDED_BY(mCheckLock);
+    // The bytes of the disk for each live table.
+    std::map<NmFile::CmDirectory, std::uint64_t> mShares NM_GUARDED_BY(mCheckLock);
 };
 
 }  // namespace NmDatabase
