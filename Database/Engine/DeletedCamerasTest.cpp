@@ -218,6 +218,24 @@ TEST_F(RenamedCameras, KeepTheirRecordingsWhileOneOfThemWaitsForItsRepair) {
     ExpectOwnRecordings();
 }
 
+TEST_F(RenamedCameras, KeepWhatWaitsForItsRepairIfNamesChangeOnceMore) {
+    fs::remove(db.GetPath("unplugged") + "/" + CacheFileName);
+    WriteText(db.GetPath("unplugged") + "/Gate/" + RepairFileName, "Gate");
+    ReturnDisk();
+    db->Public_MakeTableArchiveOfOtherTable("Gate", "Door");
+    db.Record("Door", "a", 12, 13);
+    db->Public_MakeTableArchiveOfOtherTable("Old gate", "Roof");
+    db.Record("Roof", "b", 7, 8);
+    db.Record("Gate", "b", 20, 22);
+    db->Public_DeleteTable("Gate", Everything);
+    db.Record("Gate", "b", 30, 32);
+    db.RunRepairs();
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Roof"), Numbers(0, 8));
+    EXPECT_EQ(db.Read("Door"), Numbers(10, 13));
+    EXPECT_EQ(db.Read("Gate"), Numbers(30, 32));
+}
+
 TEST_F(RenamedCameras, KeepTheirRecordingsIfTheseAreArchivedBeforeTheFirstDiskCheck) {
     db.Stop();
     fs::rename(db.GetPath("unplugged"), db.GetPath("b"));

@@ -105,6 +105,17 @@ bool CmEngineContext::MayBeLocked(const std::string& camera) const {
     return archiveMap.HasLockedTimeIn(camera, AllTime);
 }
 
+bool CmEngineContext::FollowsLater(const NmFile::CmDirectory& bank) const {
+    return !stickers.GetDeletedCameras(bank).empty();
+}
+
+std::vector<std::string> CmEngineContext::ListLateBanks() const {
+    std::vector<std::string> paths = banks.ListUnavailableBanks();
+    for (const std::string& path : banks.ListBankPaths())
+        if (FollowsLater(path)) paths.push_back(path);
+    return paths;
+}
+
 void CmEngineContext::CheckBankIsInUse(const CmTable& table) const {
     const ImStorageBank* const bank = banks.FindBankByDirectory(table.GetParentPath());
     if (bank == nullptr || bank != table.GetStorageBank())

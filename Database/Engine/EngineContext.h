@@ -82,6 +82,11 @@ public:
     // Returns true if a sticker may lock a folder with records of the camera whose times are not known yet. The name is
     // empty if the camera is not known either.
     bool MayBeLocked(const std::string& camera) const;
+    // Returns true if the bank still has to follow changes of names. Until then, what waits for its repair there may
+    // belong to a camera that had the name before.
+    bool FollowsLater(const NmFile::CmDirectory& bank) const;
+    // Returns the banks that are away, and those that FollowsLater.
+    std::vector<std::string> ListLateBanks() const;
     // Throws if the table's bank is being removed. Its archives then leave the archive map, where stickers no longer
     // reach them. The answer holds as long as the caller keeps the main lock.
     void CheckBankIsInUse(const CmTable& table) const;

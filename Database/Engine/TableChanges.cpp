@@ -199,7 +199,7 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
     const CmTablePtr table = mContext.tables.FindTable(name);
     const bool isCamera = table && table->IsLiveTable();
     (void)HandOver(name, liveName, {});
-    if (isCamera) mContext.stickers.NoteDeletedCamera(name, liveName, mContext.banks.ListUnavailableBanks());
+    if (isCamera) mContext.stickers.NoteDeletedCamera(name, liveName, mContext.ListLateBanks());
     mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
 }
 
@@ -242,6 +242,7 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
                 NM_THROW(CmError, "Table '" + name + "' has been replaced.");
             for (const std::string& each : archives) reserve(each);
             if (!followed) repairs = mContext.waitingTables.FindRepairs(name);
+            std::erase_if(repairs, [&](const auto& folder) { return mContext.FollowsLater(folder.GetParentPath()); });
             // An archive in another bank can have the same name.
             CmNameSet reserved = archives;
             for (const NmFile::CmDirectory& folder : repairs)

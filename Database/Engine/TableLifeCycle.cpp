@@ -139,7 +139,7 @@ std::vector<NmFile::CmDirectory> CmTableLifeCycle::SelectRepairs(const CmTable& 
         const bool isSelected = (options & option) != 0;
         if (deletesNamed && !isSelected) ThrowWouldOrphan(name);
         if (deletesNamed && isLocked) ThrowLocked(name);
-        return !isSelected || isLocked;
+        return !isSelected || isLocked || mContext.FollowsLater(folder.GetParentPath());
     });
     return repairs;
 }
@@ -190,7 +190,9 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
 
     if (deletesNamed) mContext.NoteFormerTable(name, nullptr);
     if ((options & SmSelectTables::ArchivesInOtherBanks) != 0 && named->IsLiveTable()) {
-        mContext.stickers.NoteDeletedCamera(name, {}, mContext.banks.ListUnavailableBanks());
+        // If the live table stays, it must not follow.
+        mContext.stickers.NoteDeletedCamera(
+            name, {}, deletesNamed ? mContext.ListLateBanks() : mContext.banks.ListUnavailableBanks());
         mContext.stickerStore.SaveStickers();
     }
 }
