@@ -134,6 +134,11 @@ TEST_F(Administrator, RenamesAnEncryptedCameraThatStaysEncrypted) {
         "Yard", SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks);
     EXPECT_EQ(GetEncryptionOfNextTable("Yard"), None) << "Somebody wanted a new one.";
 
+    db.Record("Shed", "a", 0, 5);
+    db->Public_EncryptTable("Shed", {"secret", Aes, 0});
+    db->Public_MakeTableArchiveOfOtherTable("Shed", "Barn");
+    EXPECT_EQ(db.Read("Barn"), Numbers(0, 5)) << "Nothing has been recorded there yet.";
+
     rename("Till", "Cash desk", 5);
     rename("Never recorded", "New", 0);
     Start();

@@ -298,7 +298,8 @@ void CmTableChanges::LeaveSettingsTo(const std::string& liveName, const CmTableP
     // Whoever has reserved the name creates the table now.
     TableReservationsScope scope(mContext.reservations);
     if (isEncrypted(*table) && !mContext.tables.HasTable(liveName) && scope.TryReserveTable(liveName))
-        mContext.tables.CloseTable(mLifeCycle.CreateOrOpenTable({liveName, table->GetParentPath()}));
+        mContext.tables.CloseTable(mLifeCycle.CreateOrOpenTable(
+            {.name = liveName, .bankDirectory = table->GetParentPath(), .columns = SmColumnSet::Standard}));
 }
 
 void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmPlaces& places,
