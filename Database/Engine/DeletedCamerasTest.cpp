@@ -480,6 +480,38 @@ TEST_P(Engine, ARecordingFollowsOnlyTheNameThatItsCameraHadThen) {
     EXPECT_EQ(db.Read("Gate"), Numbers(10, 12));
 }
 
+// The disks return in two starts, each before the first disk check. The second one has an older list of the changes.
+TEST_P(Engine, ARecordingFollowsItsCameraIfAnotherDiskThatWasAwayReturnsMeanwhile) {
+    const auto unplug = [&](const std::string& bank) {
+        fs::rename(db.GetPath(bank), db.GetPath("unplugged " + bank));
+        db->Public_CheckBankAvailability();
+    };
+    const auto restart = [&](const std::string& returned, std::initializer_list<const char*> banks) {
+        db.Start({});
+        if (!returned.empty()) fs::rename(db.GetPath("unplugged " + returned), db.GetPath(returned));
+        for (const char* const name : banks) {
+            SmBankInfo bank = db.Describe(name);
+            bank.fromDocument = true;
+            bank.openInBackground = !fs::exists(bank.path);
+            db->Public_AddBank(bank);
+        }
+        db->Public_SetStickers({});
+    };
+    db.Start({"a", "b", "c"});
+    db->Public_SetStickers({});
+    db.Record("Gate", "b", 0, 3);
+    unplug("b");
+    restart({}, {"a", "b", "c"});
+    unplug("c");
+    db.Record("Gate", "a", 3, 4);
+    db->Public_MakeTableArchiveOfOtherTable("Gate", "Old gate");
+    db.Record("Old gate", "a", 4, 5);
+    restart("b", {"c", "b", "a"});
+    restart("c", {"b", "c", "a"});
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Old gate"), Numbers(0, 5));
+}
+
 // By how many minutes the server's clock is ahead.
 struct SmWrongClock {
     const char* name;

@@ -217,7 +217,8 @@ void CmStickers::RestoreStickers(const SmStickerSet& stored) {
 void CmStickers::FollowRuns(const SmStickerSet& stored) {
     const CmServerRuns::SmFollowed followed = mRuns.Follow(stored.runs);
     if (followed == CmServerRuns::SmFollowed::Later) mDeletedCameras.Clear();
-    if (followed == CmServerRuns::SmFollowed::Separate) ++mRevision;
+    // The banks that have been restored so far lack this.
+    if (followed != CmServerRuns::SmFollowed::Nothing) ++mRevision;
     // An older list still names cameras that have been deleted from their bank since.
     if (mRuns.IsPrevious(stored.runs.back())) mDeletedCameras.Restore(stored.deletedCameras);
 }
