@@ -2,7 +2,7 @@
 #include "Database/Engine/BankOperations.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <list>
 #include <set>
 #include <utility>
 
@@ -180,9 +180,7 @@ void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
     CmTableList tables = mContext.tables.GetTablesInDirectory(directory, SmArchives::Include);
     // A live table can only be deleted after its archives.
     tables.sort([](const auto& a, const auto& b) { return a->IsLiveTable() < b->IsLiveTable(); });
-    for (const CmTablePtr& table : tables)
-        // A recorder that waits for an event has stored nothing yet, so its table still has its old arrival.
-        if (!table->HasWriteCursor()) isDone &= Attempt([&] { FollowCamera(*table, changes); });
+    for (const CmTablePtr& table : tables) isDone &= Attempt([&] { FollowCamera(*table, changes); });
     // A recorder that was opened meanwhile has split its table, and the old records follow at the next disk check.
     const std::set<CmTablePtr> seen(tables.begin(), tables.end());
     isDone &= std::ranges::all_of(mContext.tables.GetTablesInDirectory(directory, SmArchives::Include),
@@ -190,25 +188,28 @@ void CmBankOperations::DeleteCamerasOf(const ImStorageBank& bank) {
     if (isDone) mContext.stickers.ForgetDeletedCameras(changes);
 }
 
+void CmBankOperations::FollowCamerasOf(const std::string& name) {
+    if (std::ranges::none_of(mContext.banks.ListBankPaths(),
+                             [&](const auto& bank) { return mContext.FollowsLater(bank); }))
+        return;
+    // The disk checks hand over the same tables.
+    mRecoveries.Wait(PatienceWithOthers);
+    std::list<std::string> tables = mContext.archiveMap.GetArchivesOfTable(name);
+    tables.splice(tables.end(), mContext.archiveMap.GetBufferedArchives(name));
+    tables.push_back(name);
+    for (const std::string& each : tables)
+        if (const CmTablePtr table = mContext.tables.FindTable(each))
+            FollowCamera(*table, mContext.stickers.GetDeletedCameras(table->GetParentPath()));
+}
+
 void CmBankOperations::FollowCamera(const CmTable& table, const std::vector<SmDeletedCamera>& changes) {
-    const std::string source = table.GetArchiveSource(), camera = source.empty() ? table.GetName() : source;
-    std::string name = table.GetName(), successor = camera;
-    CmTimeStamp followed;
-    bool isDeleted = false;
-    for (const SmDeletedCamera& change : changes) {
-        if (!NmCommon::EqualsNoCase(change.camera, successor) || table.GetRecordingPlace() > change.place ||
-            std::strtoull(table.GetMetaDataValue(FollowedChangeKey).c_str(), nullptr, 10) >= change.place.GetTicks())
-            continue;
-        isDeleted = change.successor.empty();
-        if (isDeleted) break;
-        successor = change.successor;
-        followed = change.place;
-    }
-    if ((isDeleted || successor != camera) && !mContext.stickers.AreStickersInitialized())
-        NM_THROW(CmError, "Stickers has not been initialized");
+    const std::optional<SmNewOwner> owner = FindNewOwner(table, changes);
+    if (!owner) return;
+    if (!mContext.stickers.AreStickersInitialized()) NM_THROW(CmError, "Stickers has not been initialized");
+    std::string name = table.GetName();
     // Also before it is deleted, because a sticker of the other camera may lock it.
-    if (!NmCommon::EqualsNoCase(successor, camera)) name = mChanges.FollowCamera(name, successor, followed);
-    if (name.empty() || !isDeleted) return;
+    if (owner->since) name = mChanges.FollowCamera(name, owner->camera, *owner->since);
+    if (name.empty() || !owner->isDeleted) return;
     TableReservationsScope scope(mContext.reservations);
     mContext.WaitAndReserve(scope, name);
     // A recorder was faster, and has split the table, or a bank that has returned at the same time has replaced it. The

@@ -40,6 +40,9 @@ public:
     void AddBankNow(SmBankInfo info);
     // If the bank is in the server's document, also keeps the password for the next start.
     void SetMasterPassword(const CmDirectory& directory, const std::string& password);
+    // Call this before a client deletes a camera or hands it to another. Tables in banks that have returned may still
+    // have its name, but belong to a camera that had the name before. Throws if they cannot follow that one yet.
+    void FollowCamerasOf(const std::string& name);
     // Hands a table to the camera that owns its recordings by now, or deletes it with its camera. The changes are those
     // that its bank has missed; see CmStickers::GetDeletedCameras.
     void FollowCamera(const CmTable& table, const std::vector<SmDeletedCamera>& changes);

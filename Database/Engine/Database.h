@@ -171,7 +171,10 @@ public:
         mContext.tables.CloseTable(table);
     }
     // The options are SmSelectTables bits. It refuses to delete a live table whose archives would stay.
-    void Public_DeleteTable(const std::string& name, std::uint16_t options) { mLifeCycle.DeleteTables(name, options); }
+    void Public_DeleteTable(const std::string& name, std::uint16_t options) {
+        mBanks.FollowCamerasOf(name);
+        mLifeCycle.DeleteTables(name, options);
+    }
     bool Public_TableExists(const std::string& name, SmArchives archives) {
         return mContext.tables.TableExists(name, archives);
     }
@@ -203,6 +206,7 @@ public:
                                      const SmEncryptionRequest& encryption, SmSignTable signing);
     // Hands the table and its archives to the other table.
     void Public_MakeTableArchiveOfOtherTable(const std::string& name, const std::string& liveName) {
+        mBanks.FollowCamerasOf(name);
         mChanges.MakeTableArchiveOfOtherTable(name, liveName);
     }
 

@@ -251,6 +251,32 @@ TEST_F(RenamedCameras, KeepTheirRecordingsIfTheseAreArchivedBeforeTheFirstDiskCh
     ExpectOwnRecordings();
 }
 
+TEST_F(RenamedCameras, KeepTheirRecordingsIfTheNextCameraIsDeletedBeforeTheFirstDiskCheck) {
+    db.Stop();
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db.Start({"a"});
+    SmBankInfo returned = db.Describe("b");
+    returned.fromDocument = true;
+    db->Public_AddBank(returned);
+    db->Public_SetStickers({});
+    db->Public_DeleteTable("Gate", Everything);
+    EXPECT_EQ(db.Read("Old gate"), Numbers(0, 7));
+}
+
+TEST_F(RenamedCameras, KeepTheirRecordingsIfARepairEndsWhileTheNextCameraIsDeleted) {
+    fs::remove(db.GetPath("unplugged") + "/" + CacheFileName);
+    WriteText(db.GetPath("unplugged") + "/Gate/" + RepairFileName, "Gate");
+    ReturnDisk();
+    db.Split("Gate");
+    {
+        const CmCallAtChange files([&] { db.RunRepairs(); });
+        Attempt([&] { db->Public_DeleteTable("Gate", Everything); });
+    }
+    Attempt([&] { db->Public_DeleteTable("Gate", Everything); });
+    EXPECT_EQ(db.Read("Old gate"), Numbers(0, 7));
+    EXPECT_FALSE(db->Public_TableExists("Gate", SmArchives::Exclude));
+}
+
 TEST_F(RenamedCameras, KeepTheirRecordingsIfTheseAreMovedBeforeTheStickersAreKnown) {
     db.Stop();
     fs::rename(db.GetPath("unplugged"), db.GetPath("b"));

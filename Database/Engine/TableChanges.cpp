@@ -235,6 +235,7 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
                 const CmTablePtr table = mContext.tables.FindExistingTable(each);
                 table->ThrowIfNotActive();
                 EnsureWritable(CmTableLifeCycle::GetBankOfTable(*table));
+                if (!followed) mLifeCycle.CheckHasFollowed(*table);
             };
             reserve(name);
             // A bank that has returned at the same time may have brought the table of another camera.

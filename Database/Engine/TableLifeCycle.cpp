@@ -1,7 +1,10 @@
 #include "Database/Engine/TableLifeCycle.h"
 
+#include <cstdlib>
+
 #include "Database/Documents/DatabaseDocument.h"
 #include "Database/Errors/FatalError.h"
+#include "Primitives/Common/Strings.h"
 
 using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
@@ -18,6 +21,30 @@ namespace {
 }
 
 }  // namespace
+
+std::optional<SmNewOwner> FindNewOwner(const CmTable& table, const std::vector<SmDeletedCamera>& changes) {
+    // A recorder that waits for an event has stored nothing yet, so its table still has its old arrival.
+    if (table.HasWriteCursor()) return std::nullopt;
+    const std::string source = table.GetArchiveSource(), camera = source.empty() ? table.GetName() : source;
+    SmNewOwner owner{camera};
+    for (const SmDeletedCamera& change : changes) {
+        if (!NmCommon::EqualsNoCase(change.camera, owner.camera) || table.GetRecordingPlace() > change.place ||
+            std::strtoull(table.GetMetaDataValue(FollowedChangeKey).c_str(), nullptr, 10) >= change.place.GetTicks())
+            continue;
+        owner.isDeleted = change.successor.empty();
+        if (owner.isDeleted) break;
+        owner.camera = change.successor;
+        owner.since = change.place;
+    }
+    // Its camera may have got its name back.
+    if (NmCommon::EqualsNoCase(owner.camera, camera)) owner.since.reset();
+    return owner.since || owner.isDeleted ? std::optional(owner) : std::nullopt;
+}
+
+void CmTableLifeCycle::CheckHasFollowed(const CmTable& table) const {
+    if (FindNewOwner(table, mContext.stickers.GetDeletedCameras(table.GetParentPath())))
+        NM_THROW(CmError, "Table '" + table.GetName() + "' belongs to another camera, which it has not followed yet.");
+}
 
 ImStorageBank& CmTableLifeCycle::GetBankOfTable(const CmTable& table) {
     ImStorageBank* const bank = table.GetStorageBank();
@@ -173,6 +200,7 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
             plan = map.SelectArchiveTables(*named, options);
             continue;
         }
+        if (table) CheckHasFollowed(*table);
         if (entry.archiveSource.empty() && map.TableHasArchives(entry.name)) {
             plan = map.SelectArchiveTables(*named, options);
             if (plan.incomplete || tried.contains(plan.entries.front().name)) ThrowWouldOrphan(name);

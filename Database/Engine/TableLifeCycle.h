@@ -7,7 +7,9 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "Database/Engine/EngineContext.h"
 #include "Database/Engine/TableRequests.h"
@@ -17,6 +19,16 @@ namespace NmDatabase {
 // The highest place in the order of recording, in ticks, when a table was handed to its live table, or came to a bank
 // that still had changes to follow. Only later changes of names concern it.
 inline constexpr char FollowedChangeKey[] = "table:followed";
+
+// The camera that owns a table's recordings by now, because its bank has missed changes of names.
+struct SmNewOwner {
+    std::string camera;
+    // The change that has given them to this camera. Nothing if they had its name before.
+    std::optional<NmTimeStamp::CmTimeStamp> since{};
+    bool isDeleted = false;  // They are to be deleted with this camera.
+};
+// Returns nothing if the table has nothing to follow. See CmStickers::GetDeletedCameras.
+std::optional<SmNewOwner> FindNewOwner(const CmTable& table, const std::vector<SmDeletedCamera>& changes);
 
 class CmTableLifeCycle final : public ImArchiveMapDatabase {
 public:
@@ -78,6 +90,8 @@ public:
     // Deletes what the SmSelectTables options cover, waiting for each name. Of a live table's archives, those that
     // stickers lock stay. Throws if stickers lock the named table itself.
     void DeleteTables(const std::string& name, std::uint16_t options);
+    // Throws if the table still has the name of a camera that does not own it. It may have come to its bank just now.
+    void CheckHasFollowed(const CmTable& table) const;
     // Deletes a folder with records of the camera that waits for its repair.
     void DeleteTableInRepair(const NmFile::CmDirectory& folder, const std::string& camera);
     // Hands such a folder to another live table. The caller has reserved the folder's name. See FollowedChangeKey.
