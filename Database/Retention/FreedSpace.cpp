@@ -8,7 +8,8 @@ void CmFreedSpace::Note(const SmDiskUsage& disk) {
     FollowBanks(disk);
     const std::uint64_t sum = disk.GetSum();
     if (mCount == 0) {
-        mHighestSum = std::max(mHighestSum, sum);
+        // What other programs have written since the start would hide for ever what the first deletions free.
+        mHighestSum = mHasWorked ? std::max(mHighestSum, sum) : sum;
         return;
     }
     // Half of one archive is enough, because the space of each may appear at another time.

@@ -180,6 +180,16 @@ TEST(FreedSpace, ADiskThatFreesLateIsNotGivenUpIfAnotherProgramFillsItFast) {
     EXPECT_LT(disk.refused, 10);
 }
 
+TEST(FreedSpace, ADiskThatFreesLateIsNotGivenUpIfAnotherProgramHasFilledItSinceTheStart) {
+    CmFullDisk disk(Minute);
+    disk.disk.available = 100 * Limit;
+    disk.freed.Note(disk.disk);
+    disk.disk.available = Limit;
+    disk.Live(Hour);
+    EXPECT_NEAR(disk.deletions, 72, 3);
+    EXPECT_EQ(disk.refused, 0);
+}
+
 // After a start, the disk has freed nothing yet when another bank on it answers for the first time.
 TEST(FreedSpace, ADiskThatFreesLateIsNotGivenUpIfItsBanksChange) {
     CmFullDisk disk(Minute);
