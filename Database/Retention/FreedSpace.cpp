@@ -19,7 +19,6 @@ void CmFreedSpace::Note(const SmDiskUsage& disk) {
     if (mMissing == 0) return;
     if (!mIsInVain && IsSignEnough() && sum > mLowestSum + enough) {
         mHasWorked = true;
-        mPause = FirstPause;
         mMissing = 0;
         return;
     }
@@ -59,7 +58,7 @@ void CmFreedSpace::NoteDeletion(const SmDiskUsage& before, std::uint64_t size, c
 // If deleting was in vain, another program may have freed the space. So the next one has to prove that it works.
 void CmFreedSpace::NoteEffect(const SmDiskUsage& disk) {
     mHasWorked = !mIsInVain;
-    if (mHasWorked) mPause = FirstPause;
+    mPause = FirstPause;
     mHighestSum = disk.GetSum();
     mCount = 0;
     mDeleted = 0;

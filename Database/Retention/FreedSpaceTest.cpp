@@ -120,7 +120,7 @@ TEST(FreedSpace, ADiskThatKeepsWhatIsDeletedLosesAFewArchives) {
         disk.disk.available += 6 * Archive;
         disk.Live(Hour);
     }
-    EXPECT_LE(disk.deletions, 5);
+    EXPECT_LE(disk.deletions, 5 * 3);
     // An export is added as a bank, and the snapshot is removed.
     ++disk.disk.banks;
     disk.disk.used += 1000;
@@ -170,6 +170,15 @@ TEST(FreedSpace, AWrongVerdictRefusesCamerasForMinutesOnlyAlsoAfterADayWithASnap
     disk.refused = 0;
     disk.Live(Hour * 24);
     EXPECT_LT(disk.refused, 60);
+}
+
+// Each archive is held until the last snapshot that has it is removed.
+TEST(FreedSpace, ADiskWhoseSnapshotsAreKeptForADayIsTriedAgainEachTimeThatOneGoes) {
+    CmFullDisk disk(Hour * 24);
+    disk.Live(Hour * 24 * 7);
+    disk.deletions = 0;
+    disk.Live(Hour * 24);
+    EXPECT_GT(disk.deletions, 50);
 }
 
 // The program takes about as much as the archives free, which appears little by little.
