@@ -292,7 +292,8 @@ struct SmSmallDiskCase {
     const char* name;
     std::uint64_t limit, others;  // kilobytes, of a disk with 4000
     int secondsBetweenChecks;
-    std::size_t kept;  // seconds, at least
+    std::size_t kept;     // seconds, at least
+    int secondsLate = 0;  // From a record's begin by the camera's clock until it arrives, just before the check.
 };
 void PrintTo(const SmSmallDiskCase& c, std::ostream* out) { *out << c.name; }
 class SmallDisks : public FullDisks, public testing::WithParamInterface<SmSmallDiskCase> {};
@@ -307,9 +308,9 @@ TEST_P(SmallDisks, LoseOnlyTheirOldestMinutes) {
     CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
     for (int number = 0; number < 100; ++number) {
         mClock.SetWallTime(TimeOfRecord(number));
-        recorder.Write(number, std::string(100 * Kilobyte, '.'));
+        recorder.Write(number - c.secondsLate, std::string(100 * Kilobyte, '.'));
         if (number % c.secondsBetweenChecks != 0) continue;
-        mClock.SetWallTime(TimeOfRecord(number + 1));
+        if (c.secondsLate == 0) mClock.SetWallTime(TimeOfRecord(number + 1));
         Tick();
         EXPECT_GE(db.Read("Gate").size(), std::min<std::size_t>(number + 1, c.kept)) << number;
         ASSERT_GT(disk.Measure().available, 0u) << number;
@@ -320,7 +321,8 @@ INSTANTIATE_TEST_SUITE_P(, SmallDisks,
                                          SmSmallDiskCase{"OfWhichMostMustStayFree", 3500, 0, 1, 3},
                                          SmSmallDiskCase{"ThatOtherProgramsUse", 800, 2500, 1, 4},
                                          SmSmallDiskCase{"ThatOtherProgramsHaveNearlyFilled", 100, 3600, 1, 2},
-                                         SmSmallDiskCase{"ThatAreSplitJustBeforeACheck", 3500, 0, 10, 10}),
+                                         SmSmallDiskCase{"ThatAreSplitJustBeforeACheck", 3500, 0, 10, 10, 1},
+                                         SmSmallDiskCase{"OfACameraWithASlowClock", 3500, 0, 10, 10, Hour}),
                          [](const auto& info) { return std::string(info.param.name); });
 
 TEST_F(FullDisks, LoseOnlyTheOldestMinutesOfABankThatIsSmallerThanAnHour) {

@@ -7,6 +7,7 @@
 namespace NmDatabase {
 namespace {
 
+using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
@@ -326,7 +327,10 @@ public:
         if (mArchiver.IsPaused(archive.name)) return false;
         if (archive.period.GetBegin() < mOlderThan) return true;
         // If a live table is split just before a check, this can be nearly all that a small disk holds.
-        if (mPurpose == SmPurpose::Delete && mArchiver.mSinceLastCheck.Contains(archive.lastArrival)) return false;
+        // The times of its records tell only within seconds when the last one arrived.
+        const CmTimeSlice& checks = mArchiver.mSinceLastCheck;
+        const CmTimeSlice recent(checks.GetBegin(), checks.GetEnd() + CmTimeSpan::FromMinutes(1));
+        if (mPurpose == SmPurpose::Delete && recent.Contains(archive.lastArrival)) return false;
         if (!archive.isReopened) return true;
         if (!source.newestHour) source.newestHour = mArchiver.mServices.getNewestHour(archive.archiveSource);
         return std::ranges::count(*source.newestHour, archive.name) == 0;
