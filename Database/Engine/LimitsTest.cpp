@@ -175,30 +175,38 @@ TEST_F(FullDisks, GoOnDeletingWhereFilesAreShortAndNotBytes) {
     EXPECT_GT(CountArchives("a"), 5u);
 }
 
-TEST_F(FullDisks, LoseNothingForAFolderWhoseQuotaIsUsedUp) {
-    class CmQuota : public CmSmallDisk {
-    public:
-        CmQuota(const std::string& disk, std::string folder)
-            : CmSmallDisk(disk, 1'000'000 * Kilobyte), mFolder(std::move(folder)) {}
-        int GetSpace(const char* path, NmFile::SmSpace& space) override {
-            const int result = CmSmallDisk::GetSpace(path, space);
-            if (std::string_view(path).starts_with(mFolder)) space.available = 0;
-            return result;
-        }
+struct SmQuotaCase {
+    const char *name, *limited, *recorded;  // The latter two are banks.
+};
+void PrintTo(const SmQuotaCase& c, std::ostream* out) { *out << c.name; }
+class Quotas : public FullDisks, public testing::WithParamInterface<SmQuotaCase> {};
 
-    private:
-        const std::string mFolder;
-    };
+// Only one of the banks on a disk is in a folder that has a quota. Another one has older archives.
+TEST_P(Quotas, OnlyDeleteWhatIsInTheirFolder) {
+    const SmQuotaCase& c = GetParam();
     db.configuration.forceDeleteLimit = 300 * Kilobyte;
-    Start();
-    for (int hour = 0; hour < 20; ++hour) RecordArchive("Old", "b", hour * Hour);
-    const CmQuota quota(db.folder.GetPath(), db.GetPath("a"));
-    for (int minute = 0; minute < 30; ++minute) {
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
+    db.Start({"a", "b", "c"});
+    db->Public_SetStickers({});
+    const bool isCopied = std::string_view(c.limited) != c.recorded;
+    if (isCopied) db.Configure(c.recorded, db.LinkTo(c.limited));
+    for (int hour = 0; hour < 5; ++hour) RecordArchive("Old", "b", hour * Hour);
+    const CmSmallDisk disk(db.folder.GetPath(), 10'000'000 * Kilobyte), quota(db.GetPath(c.limited), 1500 * Kilobyte);
+    for (int hour = 5; hour < 25; ++hour) {
+        RecordArchive("New", "b", hour * Hour);
+        RecordArchive("Gate", c.recorded, hour * Hour);
+        if (isCopied) db->Public_TriggerArchivingOfBank(db.GetPath(c.limited));
         Tick();
-        mClock.Advance(CmTimeSpan::FromMinutes(1));
+        ASSERT_GT(quota.Measure().available, 150 * Kilobyte) << hour;
     }
-    EXPECT_EQ(CountArchives("b"), 20u - 2u) << "One has shown that this does not help, and one was tried later.";
+    EXPECT_EQ(CountArchives("b"), 25u);
+    EXPECT_GT(CountArchives(c.limited), 5u);
 }
+INSTANTIATE_TEST_SUITE_P(, Quotas,
+                         testing::Values(SmQuotaCase{"OfTheFirstBank", "a", "a"},
+                                         SmQuotaCase{"OfTheLastBank", "c", "c"},
+                                         SmQuotaCase{"OfABankForCopies", "a", "c"}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 // The other disk may have stopped answering.
 TEST_F(FullDisks, DoNotWaitForAnArchiveThatIsBeingCopied) {

@@ -4,6 +4,8 @@
 #include <map>
 #include <unordered_map>
 
+#include "Primitives/Common/TextEncoding.h"
+
 namespace NmDatabase {
 namespace {
 
@@ -37,6 +39,16 @@ SmDiskUsage GetUsage(const std::vector<SmBankDiskSpace>& banks) {
     SmDiskUsage usage{.available = banks.front().availableSpace, .banks = banks.size()};
     for (const SmBankDiskSpace& each : banks) usage.used += each.bank->GetUsedSpace();
     return usage;
+}
+
+void SeparateQuotas(std::vector<SmBankDiskSpace>& banks) {
+    constexpr std::uint64_t tolerance = 1 << 30;  // The disk is in use while one bank after the other asks it.
+    std::map<std::wstring, std::uint64_t> most;
+    for (const SmBankDiskSpace& each : banks)
+        most[each.volumeName] = std::max(most[each.volumeName], each.availableSpace);
+    for (SmBankDiskSpace& each : banks)
+        if (each.availableSpace + tolerance < most[each.volumeName])
+            each.volumeName += NmCommon::Utf8ToWide(each.bank->GetPath());
 }
 
 // Why an archive leaves its bank, for the events.
@@ -120,7 +132,8 @@ void CmDatabaseArchiver::NoteFreedSpace(const SmDiskUsage& before, std::uint64_t
     GetFreedSpace(banks.front().volumeName).NoteDeletion(before, size, GetUsage(banks));
 }
 
-bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks) {
+bool CmDatabaseArchiver::EnforceLimits(std::vector<SmBankDiskSpace> banks) {
+    SeparateQuotas(banks);
     mSinceLastCheck = {mSinceLastCheck.GetEnd(), CmTimeStamp(NmTimeStamp::SmStampKind::Now)};
     {
         const NmThread::CmScopedCriticalSectionLock lock(mQueueing);

@@ -54,6 +54,9 @@ struct SmArchiverServices {
 
 // The banks are those of one volume.
 SmDiskUsage GetUsage(const std::vector<SmBankDiskSpace>& banks);
+// If a bank has much less free space than others on its volume, its folder has a quota, and what is deleted elsewhere
+// does not help it. So this gives it a volume name of its own.
+void SeparateQuotas(std::vector<SmBankDiskSpace>& banks);
 
 class CmDatabaseArchiver {
 public:
@@ -62,7 +65,7 @@ public:
 
     // Applies the limits of free space to each volume, and each bank's limits of age and size. Returns true if a stop
     // request ended it early.
-    bool EnforceLimits(const std::vector<SmBankDiskSpace>& banks);
+    bool EnforceLimits(std::vector<SmBankDiskSpace> banks);
     // Reserves room on a volume for a copy, if that leaves `spare` bytes beside those that other copies will take.
     // Until ReturnRoom, these bytes count as used.
     [[nodiscard]] bool ReserveRoom(const std::wstring& volume, std::uint64_t available, std::uint64_t bytes,

@@ -23,8 +23,12 @@ std::vector<SmBankDiskSpace> AskDisk(const CmBankManager& manager, const ImStora
     const auto own = std::ranges::find(banks, &bank, &SmBankDiskSpace::bank);
     if (own == banks.end()) NM_THROW(NmError::CmError, "Bank '" + bank.GetPath() + "' is unavailable!");
     std::iter_swap(banks.begin(), own);
-    std::erase_if(banks, [volume = banks.front().volumeName](const auto& each) { return each.volumeName != volume; });
     banks.front().availableSpace = bank.GetAvailableDiskSpace();
+    for (SmBankDiskSpace& each : banks)
+        if (each.volumeName == banks.front().volumeName)
+            Attempt([&] { each.availableSpace = each.bank->GetAvailableDiskSpace(); });
+    SeparateQuotas(banks);
+    std::erase_if(banks, [volume = banks.front().volumeName](const auto& each) { return each.volumeName != volume; });
     for (SmBankDiskSpace& each : banks) each.sizeOfFile = CmDatabaseStorage::GetSizeOfFile(bank.GetDirectory());
     return banks;
 }

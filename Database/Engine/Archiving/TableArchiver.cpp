@@ -32,16 +32,6 @@ bool CanReadRecords(const CmTable& table) {
 
 bool IsForSpace(const SmArchiveTableWork& work) { return *work.spaceLimitName != '\0'; }
 
-// Like AskDisk, but the fullest bank tells. If its folder has a quota of its own, deletions in other banks do not help
-// it.
-std::vector<SmBankDiskSpace> AskFullestBank(const CmBankManager& manager, const ImStorageBank& bank) {
-    std::vector<SmBankDiskSpace> banks = AskDisk(manager, bank);
-    std::uint64_t& least = banks.front().availableSpace;
-    for (const SmBankDiskSpace& each : banks)
-        Attempt([&] { least = std::min(least, each.bank->GetAvailableDiskSpace()); });
-    return banks;
-}
-
 // Returns true if somebody has corrected the bank's limits since the work was queued.
 bool IsOutdated(const CmTable& table, const SmArchiveTableWork& work) {
     return work.bankRevision && *work.bankRevision != CmTableLifeCycle::GetBankOfTable(table).GetSettings().revision;
@@ -87,7 +77,7 @@ void CmTableArchiver::DeleteArchiveTable(const SmArchiveTableDeletion& request) 
         if (table->IsLocked() || IsOutdated(*table, request)) return;
         if (!mContext.stickers.AreStickersInitialized()) return;
         const ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(*table);
-        if (IsForSpace(request) && !mRetention.MayFreeSpace(AskFullestBank(mContext.banks, bank), request.name)) return;
+        if (IsForSpace(request) && !mRetention.MayFreeSpace(AskDisk(mContext.banks, bank), request.name)) return;
         mContext.events.PostEvent(DescribeBegin(request));
         FreeSpace(request, *table, [&] {
             if (!mLifeCycle.DeleteTableUnlessLocked(request.name)) ThrowLockedMeanwhile(request.name);
@@ -102,12 +92,12 @@ void CmTableArchiver::FreeSpace(const SmArchiveTableWork& work, const CmTable& a
                                 const std::function<void()>& remove) {
     if (!IsForSpace(work)) return remove();
     const ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(archive);
-    const SmDiskUsage before = GetUsage(AskFullestBank(mContext.banks, bank));
+    const SmDiskUsage before = GetUsage(AskDisk(mContext.banks, bank));
     const std::uint64_t size = archive.GetSizeUnlocked(),
                         unusable = CmDatabaseStorage::GetUnusableSpace(bank.GetDirectory());
     remove();
     Attempt([&] {
-        std::vector<SmBankDiskSpace> banks = AskFullestBank(mContext.banks, bank);
+        std::vector<SmBankDiskSpace> banks = AskDisk(mContext.banks, bank);
         // If these bytes become more, deleting works, and the next deletions will help.
         const std::uint64_t unusableNow = CmDatabaseStorage::GetUnusableSpace(bank.GetDirectory());
         banks.front().availableSpace += unusableNow - std::min(unusableNow, unusable);
