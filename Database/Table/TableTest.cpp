@@ -169,6 +169,26 @@ TEST_F(Table, IsPlayedWithoutAColumnUntilTheDiskCanReadIt) {
     disk.Heal();
     table->Open();
     EXPECT_EQ(Walk(column), Frames(0, 20, 10));
+    EXPECT_EQ(table->GetColumnSummaries().at(column).lastRecord, Slice(10, 20));
+}
+
+// The archives of a camera are found by these records.
+TEST_F(Table, IsDescribedByTheRecordsThatARepairHasLeft) {
+    Write({Slice(0, 10), Slice(20, 30), Slice(40, 50), Slice(60, 70)});
+    table->RefreshColumnRecordCache();
+    table->Close();
+    const std::string folder = table->GetPath() + "/" + MediaColumnName;
+    for (const char* const index : {"/pindex.idx", "/cindex.idx", "/sindex0.idx"}) fs::remove(folder + index);
+    std::string bytes = ReadText(folder + "/block0.blk");
+    const auto record = static_cast<std::ptrdiff_t>(bytes.size() / 4);
+    std::fill_n(bytes.begin(), record, 0);
+    std::fill(bytes.end() - record, bytes.end(), 0);
+    WriteText(folder + "/block0.blk", bytes);
+    table->Open();
+    EXPECT_THAT(Walk(), ElementsAre(Slice(20, 30), Slice(40, 50)));
+    const SmFirstAndLastRecord outer = table->GetColumnSummaries().at(MediaColumnName);
+    EXPECT_EQ(outer.firstRecord, Slice(20, 30));
+    EXPECT_EQ(outer.lastRecord, Slice(40, 50));
 }
 
 TEST_F(Table, IsPlayedWithoutItsSignaturesAndWaitsForThemOnlyOnce) {

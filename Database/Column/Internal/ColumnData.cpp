@@ -103,12 +103,20 @@ void CmColumnData::LoadRuns() {
     }
     if (primary.IsEmpty()) return slices.Reset({}, {}, 0);
 
-    const CmTimeSlice first = files.ReadSecondary(0)->GetEntries().front().times.GetSlice();
-    const CmTimeSlice last =
-        files.ReadSecondary(GetIndexAt(primary, SmColumnEnd::Last))->GetEntries().back().times.GetSlice();
-    if (!first.IsValid() || !last.IsValid() || first.GetBegin() > last.GetBegin())
+    const SmSecondaryEntry first = files.ReadSecondary(0)->GetEntries().front();
+    const SmSecondaryEntry last = files.ReadSecondary(GetIndexAt(primary, SmColumnEnd::Last))->GetEntries().back();
+    const CmTimeSlice firstSlice = first.times.GetSlice(), lastSlice = last.times.GetSlice();
+    if (!firstSlice.IsValid() || !lastSlice.IsValid() || firstSlice.GetBegin() > lastSlice.GetBegin())
         files.ThrowInconsistency(NM_LOCATION, "Time slice data out of synchronization!");
-    slices.Reset(first, last, primary.GetRecordCount());
+    slices.Reset(firstSlice, lastSlice, primary.GetRecordCount());
+
+    // The bank describes the column by the records at its ends, but a repair may have lost those.
+    const SmFirstAndLastRecord known = bank.GetFirstAndLastRecord();
+    if (!known.firstRecord.IsEmpty() && !known.lastRecord.IsEmpty()) return;
+    bank.SetMetaDataOfFirstRecord(first.flags);
+    bank.SetEndTimeOfFirstRecord(GetTimeSlice(SmColumnEnd::First, SmVisibility::IncludeBuffered).GetEnd());
+    bank.SetMetaDataOfLastRecord(last.flags);
+    bank.SetBeginTimeOfLastRecord(lastSlice.GetBegin());
 }
 
 void CmColumnData::Restamp(SmColumnEnd end, const CmTimeSlice& slice) {
