@@ -272,9 +272,10 @@ void CmTableSplitter::MeasureDisk(const NmFile::CmDirectory& bank) {
     const std::uint64_t room = ours - std::min(ours, limit);
     const std::uint64_t largest = disk.total / partsOfDisk;
     const std::uint64_t least = std::min(disk.total / mostParts, ours / partsOfDisk);
+    // Half of the bank's maximum size, so that its newest hour is spared if it has twice the space.
     const std::uint64_t maximum = own == banks.end() ? 0 : own->bank->GetMaximumSize();
     const std::uint64_t part =
-        std::min(std::clamp(room / partsOfRoom, least, largest), maximum == 0 ? largest : maximum / partsOfDisk);
+        std::min(std::clamp(room / partsOfRoom, least, largest), maximum == 0 ? largest : maximum / 2);
     // If other programs have filled the disk, smaller archives would not help.
     const bool isFilled = ours <= std::min(largest, deleteLimit);
     const std::uint64_t share = isFilled ? 0 : part / std::max<std::uint64_t>(1, cameras);
