@@ -208,7 +208,9 @@ void HangArchiveDisk(CmSite& site) {
         site.Ask([&] {
             if (!site.database->Public_TableExists(camera.name, SmArchives::Exclude)) return;
             const std::string archive = site.database.Split(camera.name);
-            if (camera.expected.stickers.empty() && camera.expected.possibleStickers.empty()) archives.insert(archive);
+            // What waits for an event stays, however full the disk is.
+            if (!camera.isIdle && camera.expected.stickers.empty() && camera.expected.possibleStickers.empty())
+                archives.insert(archive);
         });
     if (!ExpectFullDisks(site)) return;
     CmFaultyDisks& faults = site.disks.faults;
