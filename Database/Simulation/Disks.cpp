@@ -11,7 +11,6 @@
 #include <future>
 #include <iterator>
 #include <list>
-#include <map>
 #include <mutex>
 #include <stdexcept>
 #include <utility>
@@ -159,15 +158,6 @@ public:
 private:
     std::atomic<std::uint64_t> mHeld{0};
 };
-
-std::map<std::string, std::uint64_t> MeasureTables(const CmSite& site) {
-    std::map<std::string, std::uint64_t> sizes;
-    for (const SmDisk& disk : site.disks.all)
-        for (const fs::directory_entry& file : fs::recursive_directory_iterator(site.GetPath(disk)))
-            if (file.is_regular_file())
-                sizes[*file.path().lexically_relative(site.GetPath(disk)).begin()] += file.file_size();
-    return sizes;
-}
 
 // On a full disk, deleting frees space only after a minute, or never. The server must find out with a few archives, and
 // may try again once in this time. Small ones prove little, so each try may take a sixteenth of the limit and one more.
@@ -536,6 +526,15 @@ void RemoveCopy(CmSite& site) {
 }
 
 }  // namespace
+
+std::map<std::string, std::uint64_t> MeasureTables(const CmSite& site) {
+    std::map<std::string, std::uint64_t> sizes;
+    for (const SmDisk& disk : site.disks.all)
+        for (const fs::directory_entry& file : fs::recursive_directory_iterator(site.GetPath(disk)))
+            if (file.is_regular_file())
+                sizes[*file.path().lexically_relative(site.GetPath(disk)).begin()] += file.file_size();
+    return sizes;
+}
 
 void MendDisks(CmSite& site) {
     for (const SmDisk& disk : site.disks.all) site.disks.faults.Mend(site.GetPath(disk));

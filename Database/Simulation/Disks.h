@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <map>
 #include <optional>
 #include <set>
@@ -49,6 +50,9 @@ struct SmDisks {
 std::vector<SmEvent> GetDiskEvents();
 // What happens only where disks fail, travel and are copied.
 std::vector<SmEvent> GetDiskFaults();
+
+// Returns the size of each table in bytes. No disk may be missing.
+std::map<std::string, std::uint64_t> MeasureTables(const CmSite& site);
 
 // Somebody looks after the disks that are full or have failed.
 void MendDisks(CmSite& site);

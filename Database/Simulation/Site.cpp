@@ -15,6 +15,21 @@ namespace {
 constexpr std::uint64_t SizeLimit = 1 << 20;
 constexpr std::uint64_t LiveTables = 1 << 20;  // They stay, whatever the limit is.
 
+// The last archive that was deleted for a bank's size must have been needed for that.
+void CheckSizeLimits(CmSite& site, std::map<std::string, std::uint64_t>&& sizes) {
+    std::map<std::string, std::uint64_t> largest;  // Of those that were deleted from each bank.
+    for (const NmDatabase::CmDatabaseEvent& event : site.TakeEvents()) {
+        if (event.GetId() != NmDatabase::SmEventId::DeletingForSizeLimit) continue;
+        // One that was split meanwhile has not been measured, and proves nothing.
+        sizes.try_emplace(event.GetTableName(), SizeLimit);
+        std::uint64_t& size = largest[event.GetBankDirectory().GetPath()];
+        size = std::max(size, sizes[event.GetTableName()]);
+    }
+    for (const auto& [bank, size] : largest)
+        if (site.database->Public_GetBankDiskUsage(bank).used + size < SizeLimit)
+            throw std::runtime_error("The size limit has deleted too much from " + bank);
+}
+
 }  // namespace
 
 CmSite::CmSite(std::uint64_t seed, SmDiskQuality quality)
@@ -108,12 +123,15 @@ void CmSite::HappenAtRandom() {
 
 void CmSite::RunBackgroundTasks() {
     disks.faults.Settle();
-    Ask([&] {
+    std::map<std::string, std::uint64_t> sizes;
+    const bool isDone = Ask([&] {
         database->OpenMonitoredBanks(database.repairInfo);
         if (Draw(3) == 0) database.RunRepairs();
+        if (AreDisksWell() && cameras.front().expected.hasSizeLimit) sizes = MeasureTables(*this);
         database->CheckDiskUsage();
         database.RunTasks();
     });
+    if (isDone && !sizes.empty()) CheckSizeLimits(*this, std::move(sizes));
 }
 
 void CmSite::FinishBackgroundTasks() {
