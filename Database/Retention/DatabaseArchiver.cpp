@@ -342,7 +342,7 @@ public:
         // If a live table is split just before a check, this can be nearly all that a small disk holds.
         // The times of its records tell only within seconds when the last one arrived.
         const CmTimeSlice& checks = mArchiver.mSinceLastCheck;
-        const CmTimeSlice recent(checks.GetBegin(), checks.GetEnd() + CmTimeSpan::FromMinutes(1));
+        const CmTimeSlice recent(checks.GetBegin(), checks.GetEnd() + CmTimeSpan::FromSeconds(10));
         if (mPurpose == SmPurpose::Delete && recent.Contains(archive.lastArrival)) return false;
         if (!archive.isReopened) return true;
         if (!source.newestHour) source.newestHour = mArchiver.mServices.getNewestHour(archive.archiveSource);
