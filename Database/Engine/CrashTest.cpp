@@ -22,8 +22,8 @@ namespace fs = std::filesystem;
 namespace {
 
 const SmEncryptionRequest Secret{"secret", encryption_algorithm_t::Aes, 0};
-constexpr std::uint16_t Everything =
-    SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks;
+constexpr std::uint16_t AllArchives = SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks;
+constexpr std::uint16_t Everything = SmSelectTables::Table | AllArchives;
 
 // "Gate" is encrypted and signed, with the records 0 to 2 in an archive and 3 to 5 in the live table.
 void RecordGate(CmTestDatabase& database) {
@@ -400,6 +400,43 @@ TEST(AgeAfterAKill, IsLaterThanBeforeAlsoIfTheClockWasSetBack) {
     EXPECT_EQ(std::adjacent_find(tables.begin(), tables.end(),
                                  [](const auto& a, const auto& b) { return a.recordingPlace >= b.recordingPlace; }),
               tables.end());
+}
+
+// Its archives change one after the other, so some may have the new name already.
+TEST(RenamedCameraAfterAKill, KeepsWhatAStickerLocks) {
+    const CmTemporaryFolder saved("/dev/shm");
+    CmTestDatabase database(SmCatalogue::None);
+    RecordGate(database);
+    database.Start({"a", "b"});
+    database->Public_SetStickers({{"Gate", {"evidence", TimeOfRecord(0), TimeOfRecord(5)}}});
+    database.columns = SmColumnSet::Standard;
+    database.Record("Door", "b", 6, 7);
+    database.Stop();
+    fs::copy(database.folder.GetPath(), saved.GetPath(), fs::copy_options::recursive);
+    const auto start = [&] {
+        database.Start({"a", "b"});
+        database->Public_SetStickers({});
+    };
+    const auto rename = [&] { database->Public_MakeTableArchiveOfOtherTable("Gate", "Door"); };
+    int change = 1;
+    for (bool killed = true; killed && !testing::Test::HasFailure(); ++change) {
+        SCOPED_TRACE(change);
+        database.Stop();
+        for (const auto& entry : fs::directory_iterator(database.folder.GetPath())) fs::remove_all(entry);
+        fs::copy(saved.GetPath(), database.folder.GetPath(), fs::copy_options::recursive);
+        killed = IsKilledAt(CmFaultyFiles::Never, [&] {
+            CmKilledFiles files;
+            start();
+            files.FailAt(change);
+            rename();
+        });
+        start();
+        for (const char* const name : {"Gate", "Door"})
+            Attempt([&] { database->Public_DeleteTable(name, AllArchives); });
+        if (killed) Attempt(rename);
+        EXPECT_EQ(database.Read("Door"), Numbers(0, 7));
+    }
+    EXPECT_GT(change, 10);
 }
 
 // The repair is tried again if the disk refuses some of its changes.

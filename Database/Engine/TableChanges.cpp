@@ -204,9 +204,7 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
 }
 
 std::string CmTableChanges::FollowCamera(const std::string& name, const std::string& liveName, CmTimeStamp place) {
-    const std::string archive = HandOver(name, liveName, place);
-    mContext.stickerStore.SaveStickers();
-    return archive;
+    return HandOver(name, liveName, place);
 }
 
 std::string CmTableChanges::HandOver(const std::string& name, const std::string& liveName,
@@ -254,6 +252,11 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
         // The streams of one camera are often recorded into two tables from the same moment on.
         SmPlaces places{mContext.GetPlacesOfArchives(liveName, nullptr), {}};
         if (const CmTablePtr live = mContext.tables.FindTable(liveName)) places.taken.insert(live->GetRecordingPlace());
+        // If the server is killed before all have changed, the stickers still have to lock those that have.
+        if (!repairs.empty()) mContext.stickers.InheritStickers(liveName, name, AllTime);
+        for (const std::string& each : archives) PassOnStickers(*mContext.tables.FindExistingTable(each), liveName);
+        PassOnStickers(*mContext.tables.FindExistingTable(name), liveName);
+        mContext.stickerStore.SaveStickers();
         // Earlier changes concern other recordings of that name, and may still wait for a repair in this bank.
         const CmTimeStamp place = followed.value_or(mContext.archiveMap.GetHighestPlace());
         for (const NmFile::CmDirectory& folder : repairs)
@@ -303,10 +306,16 @@ void CmTableChanges::LeaveSettingsTo(const std::string& liveName, const CmTableP
             {.name = liveName, .bankDirectory = table->GetParentPath(), .columns = SmColumnSet::Standard}));
 }
 
+void CmTableChanges::PassOnStickers(const CmTable& table, const std::string& liveName) {
+    const std::string source = table.GetArchiveSource();
+    mContext.stickers.InheritStickers(liveName, source.empty() ? table.GetName() : source, table.GetStoredTimeSlice());
+}
+
 void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmPlaces& places,
                                      CmTimeStamp followed) {
     const std::string previous = table->GetArchiveSource();
     if (NmCommon::EqualsNoCase(previous, liveName)) return;
+    PassOnStickers(*table, liveName);  // A client may have created others meanwhile.
     ChangeSettings(*table, SmRowUpdate::Yes, [&] {
         const auto [place, isNew] = places.changed.try_emplace(table->GetRecordingPlace());
         if (isNew) places.taken.insert(place->second = FindFreePlace(place->first, places.taken));
@@ -314,8 +323,6 @@ void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string&
         table->GetTableBank()->SetArchiveSource(liveName);
         table->SetMetaDataValue(FollowedChangeKey, std::to_string(followed.GetTicks()));
     });
-    mContext.stickers.InheritStickers(liveName, previous.empty() ? table->GetName() : previous,
-                                      table->GetStoredTimeSlice());
     // The column banks also count records that are only buffered.
     if (table->IsKeptOpen())
         mContext.archiveMap.AddArchiveTable(liveName, table);

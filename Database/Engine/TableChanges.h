@@ -68,6 +68,7 @@ private:
         std::set<NmTimeStamp::CmTimeStamp> taken;
         std::map<NmTimeStamp::CmTimeStamp, NmTimeStamp::CmTimeStamp> changed;
     };
+    void PassOnStickers(const CmTable& table, const std::string& liveName);
     void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName, SmPlaces& places,
                          NmTimeStamp::CmTimeStamp followed);
 
