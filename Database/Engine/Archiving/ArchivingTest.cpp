@@ -332,13 +332,33 @@ TEST_P(Archiving, ThinningKeepsOnlyVideoThatCanBeDecoded) {
     }
 }
 
-TEST_P(Archiving, ADamagedRecordDoesNotKeepTheOthersFromTheirDestination) {
-    struct CmBadDisk : CmBadSectors {
-        ssize_t CopyRange(int, int, std::size_t) override {
-            errno = EIO;
-            return -1;
+struct CmBadDisk : CmBadSectors {
+    ssize_t CopyRange(int, int, std::size_t) override {
+        errno = EIO;
+        return -1;
+    }
+};
+
+TEST_P(Archiving, AnArchiveOfWhichNoMediaCanBeReadStaysWhereItIs) {
+    for (const std::string& link : {std::string(), EveryThirdSecond}) {
+        SCOPED_TRACE(link);
+        Start();
+        RecordArchive("Gate", 0, 6);
+        mDatabase.Configure("a", mDatabase.LinkTo("b", link));
+        {
+            CmBadDisk disk;
+            const std::string archive = mDatabase.GetPath("a") + "/" + ListTables("a").back();
+            disk.Damage(archive + "/" + MediaColumnName + "/block0.blk", 0, 1 << 20);
+            mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
+            mDatabase.RunTasks();
         }
-    };
+        EXPECT_THAT(ListTables("b"), IsEmpty());
+        EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 6));
+        mDatabase->Public_DeleteTable(ListTables("a").back(), SmSelectTables::Table);
+    }
+}
+
+TEST_P(Archiving, ADamagedRecordDoesNotKeepTheOthersFromTheirDestination) {
     for (const std::string& link : {std::string(), EveryThirdSecond}) {
         SCOPED_TRACE(link);
         Start();

@@ -126,6 +126,8 @@ void CmThinningCopy::CopyRecords(const CmTableColumn& column, CmReadCursor& read
         if (isMaster && mLink.onlyFirstSubRecord) KeepOnlyFirstSubRecord();
         writer.AddRecord(mRecord);
     } while (reader.MoveNext());
+    // The source would be deleted, although an expert may still save it.
+    if (isMaster && isFirst) NM_THROW(CmError, "None of its media can be read.");
 }
 
 void CmThinningCopy::KeepOnlyFirstSubRecord() {
