@@ -260,6 +260,15 @@ TEST(RecordedTwice, FilledGapsAreInTheirPlaceInAFilm) {
         for (std::size_t i = 0; i < times.size(); ++i)
             ASSERT_EQ(times[i], static_cast<std::int64_t>(i) * PictureInterval) << track;
     }
+
+    CmMKVExportToolkit fromGap(
+        DescribeExport("mkv", "<file>" + folder / "gap.mkv" + "</file>" +
+                                  NmExamples::DescribeSpan(ClipBeginTime + 5000, ClipBeginTime + 12'000) +
+                                  DescribeTrack(server.DescribeSource("<name>gate</name>"))));
+    EXPECT_EQ(RunExport(fromGap), StatusSuccess);
+    const std::vector<std::int64_t> times = GetPacketTimes(folder / "gap.mkv", "0:v");
+    ASSERT_EQ(times.size(), 175u);
+    for (std::size_t i = 0; i < times.size(); ++i) ASSERT_EQ(times[i], static_cast<std::int64_t>(i) * PictureInterval);
 }
 
 // The key frame seems to be earlier than the whole recording before it, but all others follow that recording, at once

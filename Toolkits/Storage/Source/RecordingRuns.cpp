@@ -56,13 +56,12 @@ std::vector<SmNamedTable> FindTables(const std::string& description, const std::
 }
 
 // Returns whether a table continues where the one that was recorded before it has ended. What fills a gap between them
-// is played there, unless the last one lies outside the span. It can still have the key frame that the table needs.
-bool Follows(const SmRecordedTable& table, const SmRecordedTable& last, const std::set<CmTimeStamp>& begins,
-             const CmTimeSlice& span) {
+// is played there.
+bool Follows(const SmRecordedTable& table, const SmRecordedTable& last, const std::set<CmTimeStamp>& begins) {
     const CmTimeStamp begin = table.slice.GetBegin();
     const auto next = begins.upper_bound(last.slice.GetBegin());
     return CanFollow(last, begin) && (begin <= last.slice.GetEnd() + NmTimeStamp::LongestRecordInterval ||
-                                      (next != begins.end() && *next == begin) || !last.slice.Overlaps(span));
+                                      (next != begins.end() && *next == begin));
 }
 
 }  // namespace
@@ -98,6 +97,7 @@ SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmT
             livePlaces[{source, each.name}] = each.table.recordingPlace;
         }
 
+    std::map<CmKey, std::set<CmTimeStamp>> laterBegins = begins;  // Of the tables that are in no run yet.
     std::vector<SmRecordingRun>& runs = found.runs;
     std::map<CmKey, SmRecordedTable> last;  // The last table of each key in the current run.
     for (auto first = tables.begin(); first != tables.end();) {
@@ -105,8 +105,11 @@ SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmT
         const bool continues = !runs.empty() && std::all_of(first, end, [&](const auto& each) {
             const auto& [key, table] = each.second;
             const auto previous = last.find(key);
-            return previous == last.end() || (previous->second.recordingPlace != livePlaces[key] &&
-                                              Follows(table, previous->second, begins[key], span));
+            if (previous == last.end()) return true;
+            // A table from outside the span can have the key frame that this one needs, whatever was recorded before.
+            const bool isInSpan = previous->second.slice.Overlaps(span);
+            return previous->second.recordingPlace != livePlaces[key] &&
+                   Follows(table, previous->second, isInSpan ? begins[key] : laterBegins[key]);
         });
         if (!continues) {
             last.clear();
@@ -121,6 +124,7 @@ SmFoundRuns FindRecordingRuns(const std::vector<std::string>& sources, const CmT
             const auto previous = last.find(key);
             run.hasTwins |= previous != last.end() && previous->second.recordingPlace == table.recordingPlace;
             last.insert_or_assign(key, table);
+            laterBegins[key].erase(table.slice.GetBegin());
         }
     }
     std::erase_if(runs, [&](const SmRecordingRun& run) {
