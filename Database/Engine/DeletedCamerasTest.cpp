@@ -635,6 +635,19 @@ TEST_P(Engine, ADeletionInTwoStepsReachesADiskThatIsAway) {
     EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
 }
 
+TEST_P(Engine, ADeletionLeavesWhatIsHandedToAnotherCameraMeanwhile) {
+    db.Record("Gate", "a", 0, 2);
+    db.Split("Gate");
+    db.Record("Gate", "a", 2, 4);
+    const std::string handed = db.Split("Gate");
+    db.Record("Door", "a", 4, 5);
+    {
+        const CmCallAtChange files([&] { db->Public_MakeTableArchiveOfOtherTable(handed, "Door"); });
+        db->Public_DeleteTable("Gate", Everything);
+    }
+    EXPECT_EQ(db.Read("Door"), Numbers(2, 5));
+}
+
 TEST_P(Engine, ADeletedCameraKeepsWhatIsRecordedLaterAlsoAfterAKill) {
     db.Record("Gate", "b", 0, 3);
     fs::rename(db.GetPath("b"), db.GetPath("unplugged"));

@@ -194,9 +194,10 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
         TableReservationsScope scope(mContext.reservations);
         mContext.WaitAndReserve(scope, entry.name);
         // Since the plan was made, retention may have deleted an archive or moved it to another bank, where it has
-        // another name, and a split may have added one.
+        // another name, a split may have added one, and one may have been handed to another camera.
         const CmTablePtr table = mContext.tables.FindTable(entry.name);
-        if (!table && entry.name != named->GetName()) {
+        if (entry.name != named->GetName() &&
+            (!table || !NmCommon::EqualsNoCase(table->GetArchiveSource(), entry.archiveSource))) {
             plan = map.SelectArchiveTables(*named, options);
             continue;
         }
