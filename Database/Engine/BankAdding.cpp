@@ -197,8 +197,9 @@ void CmBankOperations::FollowCamerasOf(const std::string& name) {
     std::list<std::string> tables = mContext.archiveMap.GetArchivesOfTable(name);
     tables.splice(tables.end(), mContext.archiveMap.GetBufferedArchives(name));
     tables.push_back(name);
+    // What is read-only cannot follow, and is refused only if the request would change it.
     for (const std::string& each : tables)
-        if (const CmTablePtr table = mContext.tables.FindTable(each))
+        if (const CmTablePtr table = mContext.tables.FindTable(each); table && table->GetStorageBank()->IsWritable())
             FollowCamera(*table, mContext.stickers.GetDeletedCameras(table->GetParentPath()));
 }
 

@@ -263,6 +263,21 @@ TEST_F(RenamedCameras, KeepTheirRecordingsIfTheNextCameraIsDeletedBeforeTheFirst
     EXPECT_EQ(db.Read("Old gate"), Numbers(0, 7));
 }
 
+TEST_F(RenamedCameras, OnAReadOnlyDiskDoNotKeepTheNextCameraFromDeletingItsOwn) {
+    mClock.Advance(CmTimeSpan::FromSeconds(1));
+    const std::string own = db.Split("Gate");
+    db.Stop();
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+    db.Start({"a"});
+    SmBankInfo returned = db.Describe("b");
+    returned.fromDocument = returned.readOnly = true;
+    db->Public_AddBank(returned);
+    db->Public_SetStickers({});
+    EXPECT_THROW(db->Public_DeleteTable("Gate", Everything), CmTableError);
+    db->Public_DeleteTable("Gate", SmSelectTables::ArchivesInSameBank);
+    EXPECT_FALSE(db->Public_TableExists(own, SmArchives::Include));
+}
+
 TEST_F(RenamedCameras, KeepTheirRecordingsIfARepairEndsWhileTheNextCameraIsDeleted) {
     fs::remove(db.GetPath("unplugged") + "/" + CacheFileName);
     WriteText(db.GetPath("unplugged") + "/Gate/" + RepairFileName, "Gate");
