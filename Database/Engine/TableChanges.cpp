@@ -239,7 +239,11 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
             // A bank that has returned at the same time may have brought the table of another camera.
             if (followed && mContext.tables.FindExistingTable(name)->GetRecordingPlace() > *followed)
                 NM_THROW(CmError, "Table '" + name + "' has been replaced.");
-            for (const std::string& each : archives) reserve(each);
+            for (const std::string& each : archives) {
+                reserve(each);
+                if (!NmCommon::EqualsNoCase(mContext.tables.FindExistingTable(each)->GetArchiveSource(), name))
+                    NM_THROW(CmError, "Table '" + each + "' has just been handed to another camera.");
+            }
             if (!followed) repairs = mContext.waitingTables.FindRepairs(name);
             std::erase_if(repairs, [&](const auto& folder) { return mContext.FollowsLater(folder.GetParentPath()); });
             // An archive in another bank can have the same name.
