@@ -337,6 +337,7 @@ TEST_F(FullDisks, LoseOnlyTheOldestMinutesOfABankThatIsSmallerThanAnHour) {
     Start();
     const CmSmallDisk disk(db.GetPath("a"), 1'000'000 * Kilobyte);
     db.Configure("a", "<max_size_in_mb>2</max_size_in_mb>");
+    for (int number = 0; number < 10; ++number) db.Record("Yard " + std::to_string(number), "b", 0, 1);
     CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
     for (int minute = 0; minute < 70; ++minute) {
         mClock.SetWallTime(TimeOfRecord(minute * Minute));
@@ -345,6 +346,7 @@ TEST_F(FullDisks, LoseOnlyTheOldestMinutesOfABankThatIsSmallerThanAnHour) {
         EXPECT_GE(db.Read("Gate").size(), std::min<std::size_t>(minute + 1, 10)) << minute;
     }
     EXPECT_LE(db.Read("Gate").size(), 20u);
+    EXPECT_LE(CountArchives("a"), 2u) << "Cameras of other banks take nothing of its size.";
 }
 
 TEST_F(FullDisks, HaveRoomForTheNextEventsOfAllCameras) {

@@ -257,28 +257,31 @@ std::uint64_t CmTableSplitter::GetLargestSize(const CmTable& table) {
 void CmTableSplitter::MeasureDisk(const NmFile::CmDirectory& bank) {
     // When the disk is full, this leaves most of it to archives, or of the room that limits and other programs leave.
     constexpr std::uint64_t partsOfDisk = 8, partsOfRoom = 4, mostParts = 64;
-    const SmDiskSpace disk = CmDatabaseStorage::GetSpace(bank);
     const std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanks();
     const auto own = std::ranges::find_if(banks, [&](const auto& each) { return each.bank->IsAtDirectory(bank); });
-    std::uint64_t ours = disk.available, cameras = 0;
+    if (own == banks.end()) return;
+    const SmDiskSpace disk = CmDatabaseStorage::GetSpace(bank);
+    // Cameras that record only events have no write cursor now, but their newest hour is spared, too.
+    std::map<const ImStorageBank*, std::uint64_t> cameras;
+    for (const CmTablePtr& table : mContext.tables.GetAllTables(SmArchives::Exclude))
+        ++cameras[table->GetStorageBank()];
+    std::uint64_t ours = disk.available, allCameras = 0;
     for (const SmBankDiskSpace& each : banks) {
-        if (own == banks.end() || each.volumeName != own->volumeName) continue;
+        if (each.volumeName != own->volumeName) continue;
         ours += each.bank->GetUsedSpace();
-        // Cameras that record only events have no write cursor now, but their newest hour is spared, too.
-        cameras += mContext.tables.GetTablesInDirectory(each.bank->GetDirectory(), SmArchives::Exclude).size();
+        allCameras += cameras[each.bank];
     }
     const std::uint64_t deleteLimit = mContext.configuration.forceDeleteLimit;
     const std::uint64_t limit = std::max(deleteLimit, mContext.configuration.forceArchiveLimit);
     const std::uint64_t room = ours - std::min(ours, limit);
     const std::uint64_t largest = disk.total / partsOfDisk;
     const std::uint64_t least = std::min(disk.total / mostParts, ours / partsOfDisk);
+    std::uint64_t share = std::clamp(room / partsOfRoom, least, largest) / std::max<std::uint64_t>(1, allCameras);
     // Half of the bank's maximum size, so that its newest hour is spared if it has twice the space.
-    const std::uint64_t maximum = own == banks.end() ? 0 : own->bank->GetMaximumSize();
-    const std::uint64_t part =
-        std::min(std::clamp(room / partsOfRoom, least, largest), maximum == 0 ? largest : maximum / 2);
+    if (const std::uint64_t maximum = own->bank->GetMaximumSize(); maximum != 0)
+        share = std::min(share, maximum / 2 / std::max<std::uint64_t>(1, cameras[own->bank]));
     // If other programs have filled the disk, smaller archives would not help.
-    const bool isFilled = ours <= std::min(largest, deleteLimit);
-    const std::uint64_t share = isFilled ? 0 : part / std::max<std::uint64_t>(1, cameras);
+    if (ours <= std::min(largest, deleteLimit)) share = 0;
     const CmScopedCriticalSectionLock lock(mCheckLock);
     mShares[bank] = share;
 }

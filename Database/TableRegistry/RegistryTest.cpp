@@ -105,7 +105,7 @@ TEST_F(Registry, FindsAndListsTables) {
     EXPECT_EQ(manager.RemoveTable("B"), nullptr);
     EXPECT_THAT(manager.RemoveTablesOfBank(nullptr), IsEmpty());
     EXPECT_EQ(manager.RemoveTablesOfBank(&*bank).size(), 2u);
-    EXPECT_THAT(manager.GetAllTables(), IsEmpty());
+    EXPECT_THAT(manager.GetAllTables(SmArchives::Include), IsEmpty());
 }
 
 TEST_F(Registry, OpensOnlyTablesThatAreNotBeingRewritten) {

@@ -104,8 +104,8 @@ CmTableList CmTableManager::FindTables(const Predicate& matches) const {
     }
 }
 
-CmTableList CmTableManager::GetAllTables() const {
-    return FindTables([](const CmTable&) { return true; });
+CmTableList CmTableManager::GetAllTables(SmArchives archives) const {
+    return FindTables([archives](const CmTable& table) { return Matches(table, archives); });
 }
 
 bool CmTableManager::HasTablesInDirectory(const CmDirectory& directory) const {
@@ -113,7 +113,7 @@ bool CmTableManager::HasTablesInDirectory(const CmDirectory& directory) const {
 }
 
 CmTableList CmTableManager::GetTablesInDirectory(const CmDirectory& directory, SmArchives archives) const {
-    CmTableList tables = FindTables([archives](const CmTable& table) { return Matches(table, archives); });
+    CmTableList tables = GetAllTables(archives);
     // Comparing paths takes longer, so it is done without the lock. Most are written in the same way.
     tables.remove_if([&](const auto& table) {
         const std::string path = table->GetParentPath();
@@ -125,8 +125,9 @@ CmTableList CmTableManager::GetTablesInDirectory(const CmDirectory& directory, S
 std::list<std::string> CmTableManager::GetTableNamesInDirectory(const CmDirectory& directory,
                                                                 SmArchives archives) const {
     std::list<std::string> names;
-    for (const auto& table : directory.GetPath().empty() ? GetAllTables() : GetTablesInDirectory(directory, archives))
-        if (Matches(*table, archives)) names.push_back(table->GetName());
+    for (const auto& table :
+         directory.GetPath().empty() ? GetAllTables(archives) : GetTablesInDirectory(directory, archives))
+        names.push_back(table->GetName());
     return names;
 }
 

@@ -68,7 +68,7 @@ public:
     std::vector<std::shared_ptr<CmTable>> RemoveTablesOfBank(const ImStorageBank* bank);
     void Clear();
 
-    CmTableList GetAllTables() const;
+    CmTableList GetAllTables(SmArchives archives) const;
     // The directory is that of a storage bank. Only GetTableNamesInDirectory takes an empty path for "everywhere".
     bool HasTablesInDirectory(const NmFile::CmDirectory& directory) const;
     CmTableList GetTablesInDirectory(const NmFile::CmDirectory& directory, SmArchives archives) const;
