@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "Database/Bank/BankFiles.h"
+#include "Database/Bank/CountedChange.h"
 #include "Database/Bank/KeyFile.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
 #include "Database/Storage/DatabaseStorage.h"
@@ -21,19 +22,6 @@ namespace NmDatabase {
 namespace {
 
 constexpr char WritingFailed[] = "Error writing configuration file 'config.xml' of bank!";
-
-// Runs a step that changes the file, and reports the change in size whether or not the step succeeds.
-template <class Step>
-void ChangeFile(const CmFile& file, IFileSpace& space, const Step& step) {
-    const std::uint64_t oldSize = GetSizeIfPresent(file);
-    try {
-        step();
-    } catch (...) {
-        space.ReportResize(oldSize, GetSizeIfPresent(file));
-        throw;
-    }
-    space.ReportResize(oldSize, GetSizeIfPresent(file));
-}
 
 // The last line of a copy.
 std::string MakeChecksumLine(std::string_view text) {
@@ -86,7 +74,8 @@ void BankConfigurationHelper::RestoreConfigFile(const CmDirectory& directory, IF
     const std::optional<std::string> copied = ReadConfigCopy(CmFile(directory.GetPath(), ConfigCopyFileName));
     if (!copied) return;
     RemoveSpecialFile(file);
-    ChangeFile(file, space, [&] { NmFile::CmFileHelpers::SaveFile(file, *copied); });
+    const CmCountedChange counted(space, file);
+    NmFile::CmFileHelpers::SaveFile(file, *copied);
 }
 
 void BankConfigurationHelper::KeepConfigCopy(const CmDirectory& directory) {
@@ -109,12 +98,13 @@ void BankConfigurationHelper::WriteConfiguration(const CmDirectory& directory, S
                                                  const std::string& displayName, IFileSpace& space,
                                                  const Writer& writer, SmReplacement replacement) {
     try {
-        ChangeFile(CmFile(directory.GetPath(), ConfigFileName), space,
-                   [&] { WriteConfigFile(directory, writer, replacement); });
+        const CmCountedChange counted(space, CmFile(directory.GetPath(), ConfigFileName));
+        WriteConfigFile(directory, writer, replacement);
         if (displayNames == SmDisplayNames::Off || displayName.empty()) return;
         const CmFile displayNameFile(directory.GetPath(), DisplayNameFileName);
         RemoveSpecialFile(displayNameFile);
-        ChangeFile(displayNameFile, space, [&] { directory.SetDisplayName(displayName); });
+        const CmCountedChange countedName(space, displayNameFile);
+        directory.SetDisplayName(displayName);
     } catch (const CmError& cause) {
         NM_THROW(CmFileError, WritingFailed, CmFileError::ReadFile, cause);
     } catch (const std::exception&) {

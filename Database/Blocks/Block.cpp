@@ -4,8 +4,10 @@
 #include <array>
 #include <cstddef>
 #include <memory>
+#include <utility>
 
 #include "Database/Errors/CodedErrors.h"
+#include "Primitives/Error/Attempt.h"
 
 using NmError::CmError;
 using NmError::CmIntegrityError;
@@ -88,6 +90,12 @@ void CmBlock::OpenReadOnly() try {
 
 void CmBlock::Abandon() {
     mBatch.clear();
+    // A write that failed may have made the file longer, and a batch that is lost has not.
+    if (IsOpenForWriting())
+        NmError::Attempt([this] {
+            const std::uint64_t counted = std::exchange(mFileSize, mHandle.GetFile().GetSize());
+            mColumn.ReportResize(counted, mFileSize);
+        });
     mHandle.KeepTail();
     Close();
 }
@@ -251,7 +259,7 @@ std::uint32_t CmBlock::Compact(std::span<const SmByteRange> kept) {
     }
     target.StartWriteBack();
     target.Close();
-    mColumn.ReplaceBlockFileWithTemporary(GetNumber(), size);
+    mColumn.ReplaceBlockFileWithTemporary(GetNumber());
     return size;
 }
 

@@ -149,13 +149,11 @@ std::size_t CmIndexTable<Header, Entry>::Find(CmTimeStamp time) const {
 template <class Header, class Entry>
 void CmIndexTable<Header, Entry>::Append(const Entry& entry) {
     mEntries.push_back(entry);
-    mColumn.AllocateSpace(sizeof(Entry));
 }
 
 template <class Header, class Entry>
 void CmIndexTable<Header, Entry>::Erase(std::size_t index) {
     mEntries.erase(mEntries.begin() + static_cast<std::ptrdiff_t>(index));
-    mColumn.ReleaseSpace(sizeof(Entry));
 }
 
 template <class Header, class Entry>
@@ -206,10 +204,7 @@ void CmPrimaryTable::UpdateEntry(std::size_t index, const CmTimeSlice& slice, st
         Erase(index);
 }
 
-void CmSecondaryTable::ReplaceEntries(std::vector<SmSecondaryEntry> entries) {
-    mColumn.ReportResize(mEntries.size() * sizeof(SmSecondaryEntry), entries.size() * sizeof(SmSecondaryEntry));
-    mEntries = std::move(entries);
-}
+void CmSecondaryTable::ReplaceEntries(std::vector<SmSecondaryEntry> entries) { mEntries = std::move(entries); }
 
 const SmCompoundEntry* CmCompoundTable::FindBlockOf(const SmSecondaryEntry& record) const {
     if (IsEmpty()) return nullptr;

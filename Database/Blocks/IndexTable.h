@@ -1,7 +1,7 @@
 // What the three index tables share: the entries in memory, the counted opens, and the search by time.
 //
 // The first open reads the whole file. The first writer marks it "OPEN", all changes are made in memory, and the last
-// writer's Close rewrites it with "CLOS". Every entry that is added or removed is reported to the column bank.
+// writer's Close rewrites it with "CLOS". Entries count as used space once they are saved.
 //
 // Not thread-safe. A failure throws the table's own error class, except that Close throws NmFile::CmFileError.
 #pragma once
@@ -52,7 +52,7 @@ public:
 protected:
     // The references must outlive the table. Only a secondary table has a number.
     CmIndexTable(CmColumnBank& column, const SmBlockFileSettings& settings, std::uint32_t number = 0)
-        : mColumn(column), mFile(column, settings, number) {}
+        : mFile(column, settings, number) {}
     ~CmIndexTable() = default;
 
     void Append(const Entry& entry);
@@ -61,7 +61,6 @@ protected:
     // Returns the smallest number that no entry has in that field and that passes the test, if there is one.
     std::uint32_t FindFreeNumber(std::uint32_t Entry::*field, const CmNumberTest& isUsable = {}) const;
 
-    CmColumnBank& mColumn;
     Header mHeader;  // Its count is brought up to date when the table is saved.
     std::vector<Entry> mEntries;
 

@@ -4,6 +4,7 @@
 #include <list>
 #include <utility>
 
+#include "Database/Bank/CountedChange.h"
 #include "Database/Blocks/FileNames.h"
 #include "Database/Column/Internal/ColumnData.h"
 #include "Database/Column/Internal/ColumnRepair.h"
@@ -64,10 +65,8 @@ void CmTableColumn::RemoveAllRecords() {
         CheckState();
         DeleteColumnFiles();
         mData->slices.Reset({}, {}, 0);
-        CmColumnBank& bank = mData->bank;
-        bank.ClearTimeSlice();
-        bank.ReportResize(bank.GetSize(), bank.GetDirectorySize());
-        bank.CreateEmptyIndexFiles();
+        mData->bank.ClearTimeSlice();
+        mData->bank.CreateEmptyIndexFiles();
         ReopenCursors();
         CheckState();
     });
@@ -78,8 +77,11 @@ void CmTableColumn::DeleteColumnFiles() {
     mData->files.GetPrimary().Delete();
     std::list<NmFile::CmFile> files;
     CmDatabaseStorage::ListFiles(mData->bank.GetDirectory(), files);
-    for (const NmFile::CmFile& file : files)
-        if (IsRecordOrIndexFile(file.GetName())) CmDatabaseStorage::DeleteFileWithRetry(file);
+    for (const NmFile::CmFile& file : files) {
+        if (!IsRecordOrIndexFile(file.GetName())) continue;
+        const CmCountedChange counted(mData->bank, file);
+        CmDatabaseStorage::DeleteFileWithRetry(file);
+    }
 }
 
 void CmTableColumn::ExpandTimeSlice(const CmTimeSlice& slice) {

@@ -1,6 +1,7 @@
 // The block file operations of CmColumnBank.
 #include "Database/ColumnBank/ColumnBank.h"
 
+#include "Database/Bank/CountedChange.h"
 #include "Database/Storage/DatabaseStorage.h"
 
 using NmError::CmError;
@@ -105,17 +106,10 @@ void CmColumnBank::ReturnBlockFile(CmRandomAccessFile& file, std::uint32_t block
 
 void CmColumnBank::TruncateBlockFile(std::uint32_t block, std::uint32_t size) {
     const CmFile file = GetBlockFile(block);
-    const std::uint64_t oldSize = file.GetSize();
+    const CmCountedChange counted(*this, file);
     BeginChange();
     mUnsynced.NoteWritten(GetBlockFileName(block));
     RetryWithDelay([&] { file.Truncate(size); });
-    ReportResize(oldSize, size);
-}
-
-void CmColumnBank::DeleteBlockFile(std::uint32_t block) {
-    const std::uint64_t size = GetBlockFileSize(block);
-    DeleteFile(GetBlockFileName(block));
-    ReleaseSpace(size);
 }
 
 CmRandomAccessFile CmColumnBank::CreateTemporaryBlockFile(std::uint32_t block, const SmBlockFileSettings& settings) {
@@ -125,9 +119,9 @@ CmRandomAccessFile CmColumnBank::CreateTemporaryBlockFile(std::uint32_t block, c
                 GetKind(), settings);
 }
 
-void CmColumnBank::ReplaceBlockFileWithTemporary(std::uint32_t block, std::uint64_t newSize) {
+void CmColumnBank::ReplaceBlockFileWithTemporary(std::uint32_t block) {
     const std::string name = GetBlockFileName(block);
-    const std::uint64_t oldSize = GetBlockFileSize(block);
+    const CmCountedChange counted(*this, GetBlockFile(block));
     BeginChange();
     try {
         if (mUnsynced.IsNewBlock(name)) {
@@ -140,10 +134,8 @@ void CmColumnBank::ReplaceBlockFileWithTemporary(std::uint32_t block, std::uint6
     } catch (const CmError&) {
         // If only the last sync failed, the file has been replaced.
         mUnsynced.NoteNamesChanged();
-        ReportResize(oldSize, GetBlockFileSize(block));
         throw;
     }
-    ReportResize(oldSize, newSize);
 }
 
 }  // namespace NmDatabase

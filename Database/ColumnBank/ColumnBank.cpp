@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "Database/Bank/CountedChange.h"
 #include "Database/Errors/DatabaseError.h"
 #include "Database/Storage/DatabaseStorage.h"
 
@@ -41,6 +42,7 @@ std::unique_ptr<CmColumnBank> CmColumnBank::CreateNew(ImColumnBankParent& parent
     } catch (const CmError&) {
         try {
             CmDatabaseStorage::RemoveDirectory(directory, SmRecursion::Recursive);
+            column->ReleaseAllSpace();
         } catch (const CmError&) {
             // What remains is an empty column that needs repair.
         }
@@ -102,8 +104,9 @@ void CmColumnBank::CreateFirstIndexFiles() {
     try {
         if (!IsNew()) return;
         BeginChange();
+        const CmCountedChange primary(*this, GetFile(PrimaryIndexFileName)),
+            compound(*this, GetFile(CompoundIndexFileName));
         WriteFirstIndexFiles(GetDirectory());
-        AllocateSpace(EmptyIndexSize<SmPrimaryHeader> + EmptyIndexSize<SmCompoundHeader>);
     } catch (const CmError&) {
         // The first writer makes them.
     }
@@ -111,9 +114,10 @@ void CmColumnBank::CreateFirstIndexFiles() {
 
 void CmColumnBank::CreateEmptyIndexFiles() {
     BeginChange();
+    const CmCountedChange primary(*this, GetFile(PrimaryIndexFileName)),
+        compound(*this, GetFile(CompoundIndexFileName));
     WriteFirstIndexFiles(GetDirectory());
     GetDirectory().SyncTree();
-    AllocateSpace(EmptyIndexSize<SmPrimaryHeader> + EmptyIndexSize<SmCompoundHeader>);
 }
 
 void CmColumnBank::WriteFirstIndexFiles(const CmDirectory& directory) {
@@ -140,6 +144,7 @@ void CmColumnBank::DeleteFolder(const CmDirectory& directory) {
 
 void CmColumnBank::DeleteFile(const std::string& name) {
     BeginChange();
+    const CmCountedChange counted(*this, GetFile(name));
     CmDatabaseStorage::DeleteFileWithRetry(GetFile(name));
     mUnsynced.NoteDeleted(name);
 }

@@ -163,14 +163,14 @@ public:
     void CheckForLostRecords() const { mUnsynced.CheckForLostWrite(GetDirectory()); }
 
     void TruncateBlockFile(std::uint32_t block, std::uint32_t size);
-    void DeleteBlockFile(std::uint32_t block);
+    void DeleteBlockFile(std::uint32_t block) { DeleteFile(GetBlockFileName(block)); }
     void DeleteBlockFileIfExists(std::uint32_t block) {
         if (GetBlockFileState(block) != NmFile::SmFileState::Missing) DeleteBlockFile(block);
     }
     // Creates the block's ",tmp" file, which must not exist. It does not count as used space.
     CmRandomAccessFile CreateTemporaryBlockFile(std::uint32_t block, const SmBlockFileSettings& settings);
-    // Atomic, and durable unless the block itself has never been synced. `newSize` is the size of the ",tmp" file.
-    void ReplaceBlockFileWithTemporary(std::uint32_t block, std::uint64_t newSize);
+    // Atomic, and durable unless the block itself has never been synced.
+    void ReplaceBlockFileWithTemporary(std::uint32_t block);
 
 private:
     // The first record runs from the start of the time range to firstEnd, and the last from lastBegin to its end.

@@ -143,9 +143,6 @@ TEST_F(ColumnBank, LaterOpensKeepTheEntriesInMemory) {
     EXPECT_THAT([&] { mPrimaryFile.Load(mPrimaryHeader, mPrimary, SmIndexUse::HasReaders); },
                 ThrowsMessage<CmFileError>(HasSubstr("Could not find primary table file")));
     EXPECT_EQ(mPrimary.size(), 3u);
-
-    mPrimaryFile.Delete();
-    ExpectCountedAsOnTheDisk();
 }
 
 TEST_F(ColumnBank, ConvertsTheOldCompoundIndex) {
@@ -183,7 +180,7 @@ TEST_F(ColumnBank, CountsEveryChangeOfABlockFileAndAnnouncesItFirst) {
     step(1000, [&] { mColumn->OpenBlockFileForWriting(5, mSettings); });
     step(3, [&] {
         mColumn->CreateTemporaryBlockFile(5, mSettings).WriteAt(0, "new", 3);
-        mColumn->ReplaceBlockFileWithTemporary(5, 3);
+        mColumn->ReplaceBlockFileWithTemporary(5);
     });
     step(0, [&] { mColumn->DeleteBlockFileIfExists(5); });
     const auto sequences = CmColumnBank::CreateNew(mParent, CommitSequenceColumnName, true);

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <type_traits>
 
+#include "Database/Bank/CountedChange.h"
 #include "Database/ColumnBank/JointSave.h"
 #include "Database/Errors/CodedErrors.h"
 
@@ -183,21 +184,19 @@ void CmIndexFile<Header, Entry>::Load(Header& header, std::vector<Entry>& entrie
     if (use == SmIndexUse::Unused) ReadIndex(file, SmAccess::ReadWrite, header, entries);
     CheckClosed(file);
     NoteWritten();
-    const std::uint64_t size = file.GetSize();
     try {
-        file.WriteAt(size - MarkerSize, OpenMarker, MarkerSize);
+        file.WriteAt(file.GetSize() - MarkerSize, OpenMarker, MarkerSize);
         if (IsPrimary<Header>) file.Sync();
     } catch (const CmError& cause) {
         ThrowMarkerError(cause);
     }
-    // The save will write a compound index of the old form in the current, longer one.
-    if (IsCompound<Header>) mColumn.ReportResize(size, EmptyIndexSize<Header> + entries.size() * sizeof(Entry));
 }
 
 template <class Header, class Entry>
 void CmIndexFile<Header, Entry>::Create() {
     mColumn.BeginChange();
     if (IsPrimary<Header> && !mColumn.IsNew()) mColumn.mUnsynced.NoteEverything();
+    const CmCountedChange counted(mColumn, mFile);
     const CmRandomAccessFile file = Open(SmOpenMode::CreateNew, SmAccess::Write);
     if (!IsPrimary<Header>) mColumn.mUnsynced.NoteNewIndex(mName);
     try {
@@ -223,7 +222,6 @@ void CmIndexFile<Header, Entry>::Create() {
         }
         throw;
     }
-    mColumn.AllocateSpace(EmptyIndexSize<Header>);
 }
 
 template <class Header, class Entry>
@@ -245,6 +243,7 @@ bool CmIndexFile<Header, Entry>::Save(const Header& header, const std::vector<En
         mColumn.BeginChange();
         if (!mFile.IsRegular()) mColumn.mUnsynced.NoteNamesChanged();
         NoteWritten();
+        const CmCountedChange counted(mColumn, mFile);
         CmRandomAccessFile file = Open(SmOpenMode::OpenOrCreate, SmAccess::Write);
         const std::uint64_t oldSize = file.GetSize(), size = EmptyIndexSize<Header> + bytes;
         // The old content is overwritten instead of truncated first. Otherwise another file could take the space on a
@@ -285,17 +284,12 @@ bool CmIndexFile<Header, Entry>::Verify() const {
 }
 
 template <class Header, class Entry>
-void CmIndexFile<Header, Entry>::DeleteIfPresent() {
-    if (mFile.GetState() == SmFileState::Missing) return;
-    mColumn.DeleteFile(mName);
-    // If a power cut brought the deleted index back, its "CLOS" would vouch for files that have changed since.
-    if (IsPrimary<Header>) mColumn.GetDirectory().Sync();
-}
-
-template <class Header, class Entry>
 void CmIndexFile<Header, Entry>::Delete() {
-    DeleteIfPresent();
-    mColumn.ReleaseSpace(EmptyIndexSize<Header>);
+    if (mFile.GetState() != SmFileState::Missing) {
+        mColumn.DeleteFile(mName);
+        // If a power cut brought the deleted index back, its "CLOS" would vouch for files that have changed since.
+        if (IsPrimary<Header>) mColumn.GetDirectory().Sync();
+    }
     // Without the primary index, the column is rebuilt from its block files. A write that failed earlier must not make
     // that repair fail.
     if (IsPrimary<Header>) mColumn.mUnsynced.ForgetLostWrite();

@@ -31,14 +31,14 @@ public:
     // missing file is an error.
     void Load(Header& header, std::vector<Entry>& entries, SmIndexUse use);
     // Rewrites the file with "CLOS". Throws nothing and returns false if it failed. A secondary index without entries
-    // is deleted instead. The caller reports the bytes of the entries that it adds and removes.
+    // is deleted instead.
     //
     // The "CLOS" of the primary index vouches for the records of the whole column, so save that index last. The block
     // files that have changed since its last save are synced first; if the load created it, as in a repair, all files.
     [[nodiscard]] bool Save(const Header& header, const std::vector<Entry>& entries);
     // Returns true if the file ends in "CLOS".
     bool Verify() const;
-    // Releases the bytes of an empty index, whether or not the file existed. Durable for the primary index.
+    // A missing file is not an error. Durable for the primary index.
     void Delete();
     // Returns the entries that can be read in a damaged or unfinished file. Any of them may be wrong.
     std::vector<Entry> Salvage() const;
@@ -47,7 +47,6 @@ private:
     NmFile::CmRandomAccessFile Open(std::uint32_t openMode, std::uint32_t access) const;
     void NoteWritten();
     void Create();
-    void DeleteIfPresent();
     [[noreturn]] void ThrowMarkerError(const NmError::CmError& cause) const;
 
     CmColumnBank& mColumn;

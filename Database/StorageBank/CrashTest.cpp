@@ -46,10 +46,8 @@ void StoreRecords(CmColumnBank& column, const SmBlockFileSettings& settings, con
         block.SetUsedBytes(count);
     } else {
         column.CreateTemporaryBlockFile(0, settings).WriteAt(0, records.data(), count);
-        column.ReplaceBlockFileWithTemporary(0, count);
+        column.ReplaceBlockFileWithTemporary(0);
     }
-    column.ReportResize(primary.size() * sizeof(SmPrimaryEntry) + secondary.size() * sizeof(SmSecondaryEntry),
-                        sizeof(SmPrimaryEntry) + count * sizeof(SmSecondaryEntry));
     secondary.resize(count);
     if (!secondaryFile.Save({count}, secondary) || !primaryFile.Save({count, 1}, {SmPrimaryEntry{}}))
         NM_THROW(CmError, "An index was not saved.");

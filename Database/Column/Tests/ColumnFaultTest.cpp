@@ -157,6 +157,33 @@ TEST_F(ColumnFaults, KeepsEveryAcceptedRecordWhicheverWriteFails) {
     }
 }
 
+// A disk without a free byte fails each attempt to record again.
+TEST_F(ColumnFaults, CountsTheBytesOfItsFilesWhicheverChangeFails) {
+    const CmTestColumn::CmFiles start = MakeStoredColumn();
+    CmTestColumn column;
+    for (const SmFault fault : {SmFault::Once, SmFault::AllAfter}) {
+        for (int failAt = 1, done = 0; !done && !HasFailure(); ++failAt) {
+            column.SetFiles(start);
+            column.Reopen();
+            const CmFaultyFiles files(failAt, fault);
+            for (int attempt = 0; attempt != 4; ++attempt) {
+                SCOPED_TRACE(testing::Message() << "fault " << int(fault) << " at " << failAt << ", " << attempt);
+                const int next = 20 + 10 * attempt;
+                NmError::Attempt([&] { column->Open(); });
+                NmError::Attempt([&] { column.Write(Numbered(next, next + 4)); });
+                NmError::Attempt([&] { column->RemoveRecordsInTimeSlice(Slice(100, 100 * next), Everything); });
+                NmError::Attempt([&] { column->HandleFatalError(); });
+                while (column->IsOpen()) column->Close();
+                std::uint64_t size = 0;
+                for (const auto& [name, bytes] : column.GetFiles())
+                    if (!name.ends_with(TemporaryBlockSuffix)) size += bytes.size();
+                EXPECT_EQ(column.bank->GetSize(), size);
+            }
+            done = !files.HasStruck();
+        }
+    }
+}
+
 TEST_F(ColumnFaults, KeepsEveryAcceptedRecordWhereverTheProcessIsKilled) {
     const CmTestColumn::CmFiles start = MakeStoredColumn();
     CmTestColumn column;
