@@ -6,6 +6,8 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
+#include <limits>
 #include <memory>
 #include <string>
 
@@ -50,7 +52,11 @@ public:
     void WriteStorageSyncKey(const std::string& key) override;
     void AllocateSpace(std::uint64_t bytes) override;
     void ReleaseSpace(std::uint64_t bytes) override;
-    std::uint64_t GetUsedSpace() const override { return mShared->usedSpace; }
+    // The sum wraps below zero if more was released than allocated, and must then not look like a full bank.
+    std::uint64_t GetUsedSpace() const override {
+        const std::uint64_t used = mShared->usedSpace;
+        return used > std::numeric_limits<std::int64_t>::max() ? 0 : used;
+    }
     std::uint64_t GetAvailableDiskSpace() const override;
     std::uint64_t GetFreeSpace() const override;
 

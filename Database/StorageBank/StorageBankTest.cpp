@@ -164,6 +164,9 @@ TEST_F(StorageBank, CountsATableOnceWhileItIsRegistered) {
     mBank->RemoveTableBank("camera");
     EXPECT_EQ(mBank->GetUsedSpace(), empty);
     EXPECT_FALSE(fs::exists(mBank / "Camera"));
+
+    mBank->ReleaseSpace(empty + 1);
+    EXPECT_EQ(mBank->GetUsedSpace(), 0u);
 }
 
 TEST_F(StorageBank, ATableThatOutlivesItStillInvalidatesTheCacheFile) {
