@@ -8,6 +8,7 @@
 #include "Database/ColumnBank/BlockFileHandle.h"
 #include "Database/ColumnBank/ParentForTests.h"
 #include "Database/Errors/CodedErrors.h"
+#include "Primitives/Error/Attempt.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/Text.h"
@@ -92,6 +93,16 @@ TEST_F(ColumnBank, WritesAndReadsTheDocumentedBytes) {
     ASSERT_TRUE(secondaryFile.Save({}, {}));
     EXPECT_FALSE(fs::exists(PathOf("sindex7.idx")));
     EXPECT_THROW(secondaryFile.Verify(), CmFileError);
+}
+
+TEST_F(ColumnBank, CountsAnIndexWhoseCreationFails) {
+    for (const int failAt : {1, 2, 3, 4}) {
+        SCOPED_TRACE(failAt);
+        const NmTesting::CmFaultyFiles files(failAt);
+        CmSecondaryIndexFile secondaryFile(*mColumn, mSettings, static_cast<std::uint32_t>(failAt));
+        NmError::Attempt([&] { secondaryFile.Load(mSecondaryHeader, mSecondary, SmIndexUse::Unused); });
+        ExpectCountedAsOnTheDisk();
+    }
 }
 
 TEST_F(ColumnBank, RefusesDamagedIndexFiles) {

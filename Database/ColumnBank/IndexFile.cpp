@@ -196,10 +196,10 @@ template <class Header, class Entry>
 void CmIndexFile<Header, Entry>::Create() {
     mColumn.BeginChange();
     if (IsPrimary<Header> && !mColumn.IsNew()) mColumn.mUnsynced.NoteEverything();
-    const CmCountedChange counted(mColumn, mFile);
     const CmRandomAccessFile file = Open(SmOpenMode::CreateNew, SmAccess::Write);
     if (!IsPrimary<Header>) mColumn.mUnsynced.NoteNewIndex(mName);
     try {
+        const CmCountedChange counted(mColumn, mFile);
         const Header header;
         try {
             file.WriteAt(0, &header, sizeof header);
