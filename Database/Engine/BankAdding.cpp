@@ -209,7 +209,7 @@ void CmBankOperations::FollowCamera(const CmTable& table, const std::vector<SmDe
     if (!mContext.stickers.AreStickersInitialized()) NM_THROW(CmError, "Stickers has not been initialized");
     std::string name = table.GetName();
     // Also before it is deleted, because a sticker of the other camera may lock it.
-    if (owner->since) name = mChanges.FollowCamera(name, owner->camera, *owner->since);
+    if (owner->since) name = mChanges.FollowCamera(table, owner->camera, *owner->since);
     if (name.empty() || !owner->isDeleted) return;
     TableReservationsScope scope(mContext.reservations);
     mContext.WaitAndReserve(scope, name);

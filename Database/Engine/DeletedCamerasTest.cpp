@@ -306,6 +306,24 @@ TEST_F(RenamedCameras, KeepTheirRecordingsIfTheseAreMovedBeforeTheStickersAreKno
     ExpectOwnRecordings();
 }
 
+// The first camera gets yet another name after its successor was recorded.
+TEST_F(RenamedCameras, LeaveTheirSuccessorsAloneWhoseDiskReturnsMeanwhile) {
+    db->Public_MakeTableArchiveOfOtherTable("Old gate", "Yard");
+    db.Record("Yard", "a", 7, 8);
+    fs::rename(db.GetPath("a"), db.GetPath("unplugged a"));
+    db->Public_CheckBankAvailability();
+    {
+        const CmCallAtChange files([&] {
+            fs::rename(db.GetPath("unplugged a"), db.GetPath("a"));
+            db->Public_AddBank(db.Describe("a"));
+        });
+        ReturnDisk();
+    }
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.Read("Yard"), Numbers(0, 8));
+    EXPECT_EQ(db.Read("Gate"), Numbers(10, 12));
+}
+
 TEST_F(RenamedCameras, KeepTheirRecordingsIfTheDiskRefusesChangesAtFirst) {
     {
         const CmRefusingDisk refusing;

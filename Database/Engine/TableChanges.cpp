@@ -203,12 +203,12 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
     mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
 }
 
-std::string CmTableChanges::FollowCamera(const std::string& name, const std::string& liveName, CmTimeStamp place) {
-    return HandOver(name, liveName, place);
+std::string CmTableChanges::FollowCamera(const CmTable& table, const std::string& liveName, CmTimeStamp place) {
+    return HandOver(table.GetName(), liveName, place, &table);
 }
 
 std::string CmTableChanges::HandOver(const std::string& name, const std::string& liveName,
-                                     std::optional<CmTimeStamp> followed) {
+                                     std::optional<CmTimeStamp> followed, const CmTable* follower) {
     const std::string message = "Error make table '" + name + "' an archive of '" + liveName + "'!";
     return WrapErrors<CmDatabaseError>(NM_LOCATION, message, SmErrorKind::MakeTableAnArchive, [&] {
         TableReservationsScope scope(mContext.reservations);
@@ -237,7 +237,7 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
             };
             reserve(name);
             // A bank that has returned at the same time may have brought the table of another camera.
-            if (followed && mContext.tables.FindExistingTable(name)->GetRecordingPlace() > *followed)
+            if (follower != nullptr && mContext.tables.FindExistingTable(name).get() != follower)
                 NM_THROW(CmError, "Table '" + name + "' has been replaced.");
             for (const std::string& each : archives) {
                 reserve(each);

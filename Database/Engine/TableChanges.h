@@ -50,14 +50,14 @@ public:
     void MakeTableArchiveOfOtherTable(const std::string& name, const std::string& liveName);
     // For a table that was away when its camera was handed to the other live table: hands over this table alone, and
     // notes in it that it has followed the changes up to that place. Returns its name if it has records.
-    std::string FollowCamera(const std::string& name, const std::string& liveName, NmTimeStamp::CmTimeStamp place);
+    std::string FollowCamera(const CmTable& table, const std::string& liveName, NmTimeStamp::CmTimeStamp place);
     // Splits a live table whose name the caller has reserved, and ends its recording. Returns the name of the archive,
     // or an empty string if none was made.
     std::string SplitToFreeName(const std::string& name);
 
 private:
     std::string HandOver(const std::string& name, const std::string& liveName,
-                         std::optional<NmTimeStamp::CmTimeStamp> followed);
+                         std::optional<NmTimeStamp::CmTimeStamp> followed, const CmTable* follower = nullptr);
     void ChangeSettings(CmTable& table, SmRowUpdate rowUpdate, const std::function<void()>& change);
     // After a failure, the caller discards `moved` unless it is null.
     void CreateMovedTable(CmTable& table, ImStorageBank& target, const std::optional<SmMoveSettings>& settings,
