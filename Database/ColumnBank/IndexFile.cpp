@@ -24,8 +24,6 @@ template <class Header>
 constexpr bool IsPrimary = std::is_same_v<Header, SmPrimaryHeader>;
 template <class Header>
 constexpr bool IsSecondary = std::is_same_v<Header, SmSecondaryHeader>;
-template <class Header>
-constexpr bool IsCompound = std::is_same_v<Header, SmCompoundHeader>;
 
 template <class Header>
 std::string GetFileName(std::uint32_t number) {
