@@ -6,8 +6,9 @@
 // banks use there stays the same if a deletion works, and falls if it does not.
 //
 // Other programs use the disk, too. What they write hides the space that appears, and what they remove looks like it.
-// But if deleting is in vain, their files that come and go never raise the sum above its highest value less what was
-// deleted. So that is the proof. If space appears below that, this is only a sign, which counts for some more archives.
+// But if deleting is in vain, their files that come and go do not raise the sum above what it was before the deletions,
+// less what was deleted. So that is the proof. If space appears below that, this is only a sign, which counts for some
+// more archives.
 //
 // Some file systems free the space only after a minute. Until then it counts as expected, so that nothing more is
 // deleted for the same need. If it does not appear, no more archives may be deleted until it does. Only one is tried
@@ -55,7 +56,7 @@ private:
                                              FirstPause = NmTimeStamp::CmTimeSpan::FromMinutes(10);
 
     void FollowBanks(const SmDiskUsage& disk);
-    void NoteEffect(const SmDiskUsage& disk);
+    void NoteEffect();
     // Other programs can hide as much as the limit, because cameras and they have used up the free space.
     bool IsSignEnough() const { return mCount < Many || mDeleted < mLimit; }
     bool IsProof() const {
@@ -69,7 +70,7 @@ private:
     // The deletions since the last one that is known to have freed space. Each later try counts anew.
     std::size_t mCount = 0;
     std::uint64_t mDeleted = 0;
-    std::uint64_t mHighestSum = 0;     // Before them.
+    std::uint64_t mSumBefore = 0;
     std::uint64_t mTakenByOthers = 0;  // Since then, if none has freed anything.
     // What should have appeared since the last sign, and the lowest sum since then.
     std::uint64_t mMissing = 0, mLowestSum = 0;

@@ -189,14 +189,18 @@ TEST(FreedSpace, ADiskThatFreesLateIsNotGivenUpIfAnotherProgramFillsItFast) {
     EXPECT_LT(disk.refused, 10);
 }
 
-TEST(FreedSpace, ADiskThatFreesLateIsNotGivenUpIfAnotherProgramHasFilledItSinceTheStart) {
+// It does so each night, and the first time before anything was deleted.
+TEST(FreedSpace, ADiskThatFreesLateIsNotGivenUpIfAnotherProgramHasFilledIt) {
     CmFullDisk disk(Minute);
-    disk.disk.available = 100 * Limit;
-    disk.freed.Note(disk.disk);
-    disk.disk.available = Limit;
-    disk.Live(Hour);
-    EXPECT_NEAR(disk.deletions, 72, 3);
-    EXPECT_EQ(disk.refused, 0);
+    for (int night = 0; night < 3; ++night) {
+        disk.disk.available = 100 * Limit;
+        disk.freed.Note(disk.disk);
+        disk.disk.available = Limit;
+        disk.deletions = 0;
+        disk.Live(Hour);
+        EXPECT_NEAR(disk.deletions, 72, 3) << night;
+        EXPECT_EQ(disk.refused, 0) << night;
+    }
 }
 
 // After a start, the disk has freed nothing yet when another bank on it answers for the first time.
