@@ -439,6 +439,38 @@ TEST(RenamedCameraAfterAKill, KeepsWhatAStickerLocks) {
     EXPECT_GT(change, 10);
 }
 
+// An archive may have stored its new name although the disk has reported a failure.
+TEST(RenamingOnADeadDisk, CanBeRepeatedWithoutARestart) {
+    const CmSkippedSyncs skippedSyncs;
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    const CmTemporaryFolder saved("/dev/shm");
+    CmTestDatabase database(SmCatalogue::None);
+    RecordGate(database);
+    database.columns = SmColumnSet::Standard;
+    fs::copy(database.folder.GetPath(), saved.GetPath(), fs::copy_options::recursive);
+    const auto rename = [&] { database->Public_MakeTableArchiveOfOtherTable("Gate", "Door"); };
+    bool struck = true;
+    for (int change = 1; struck && !testing::Test::HasFailure(); ++change) {
+        SCOPED_TRACE(change);
+        database.Stop();
+        for (const auto& entry : fs::directory_iterator(database.folder.GetPath())) fs::remove_all(entry);
+        fs::copy(saved.GetPath(), database.folder.GetPath(), fs::copy_options::recursive);
+        database.Start({"a", "b"});
+        database->Public_SetStickers({});
+        {
+            CmDeadDisk files(/*isGone=*/false);
+            files.FailAt(change);
+            Attempt(rename);
+            struck = files.HasStruck();
+        }
+        database->CheckDiskUsage();
+        database.RunRepairs();
+        if (database->Public_TableExists("Gate", SmArchives::Include)) rename();
+        database.Record("Door", "b", 6, 7);
+        EXPECT_EQ(database.Read("Door"), Numbers(0, 7));
+    }
+}
+
 // The repair is tried again if the disk refuses some of its changes.
 TEST(RepairAfterAKill, IsWholeWhicheverChangesTheDiskRefuses) {
     const CmSkippedSyncs skippedSyncs;

@@ -320,19 +320,28 @@ void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string&
     const std::string previous = table->GetArchiveSource();
     if (NmCommon::EqualsNoCase(previous, liveName)) return;
     PassOnStickers(*table, liveName);  // A client may have created others meanwhile.
-    ChangeSettings(*table, SmRowUpdate::Yes, [&] {
-        const auto [place, isNew] = places.changed.try_emplace(table->GetRecordingPlace());
-        if (isNew) places.taken.insert(place->second = FindFreePlace(place->first, places.taken));
-        table->SetRecordingPlace(place->second);
-        table->GetTableBank()->SetArchiveSource(liveName);
-        table->SetMetaDataValue(FollowedChangeKey, std::to_string(followed.GetTicks()));
-    });
-    // The column banks also count records that are only buffered.
-    if (table->IsKeptOpen())
-        mContext.archiveMap.AddArchiveTable(liveName, table);
-    else
-        mContext.archiveMap.AddArchiveTableFromColumnBanks(liveName, table);
-    mContext.archiveMap.ForgetArchiveTable({table->GetName(), previous});
+    const auto list = [&] {
+        // The column banks also count records that are only buffered.
+        if (table->IsKeptOpen())
+            mContext.archiveMap.AddArchiveTable(liveName, table);
+        else
+            mContext.archiveMap.AddArchiveTableFromColumnBanks(liveName, table);
+        mContext.archiveMap.ForgetArchiveTable({table->GetName(), previous});
+    };
+    try {
+        ChangeSettings(*table, SmRowUpdate::Yes, [&] {
+            const auto [place, isNew] = places.changed.try_emplace(table->GetRecordingPlace());
+            if (isNew) places.taken.insert(place->second = FindFreePlace(place->first, places.taken));
+            table->SetRecordingPlace(place->second);
+            table->GetTableBank()->SetArchiveSource(liveName);
+            table->SetMetaDataValue(FollowedChangeKey, std::to_string(followed.GetTicks()));
+        });
+    } catch (const CmError&) {
+        // A disk that fails may have stored the new name nevertheless.
+        if (NmCommon::EqualsNoCase(table->GetArchiveSource(), liveName)) list();
+        throw;
+    }
+    list();
 }
 
 }  // namespace NmDatabase
