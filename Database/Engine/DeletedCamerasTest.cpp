@@ -681,6 +681,23 @@ TEST_P(Engine, ADeletionLeavesWhatIsHandedToAnotherCameraMeanwhile) {
     EXPECT_EQ(db.Read("Door"), Numbers(2, 5));
 }
 
+TEST_P(Engine, ADeletionLeavesTheCameraThatGetsTheNameMeanwhile) {
+    db.Record("Gate", "a", 0, 2);
+    db.Split("Gate");
+    db.Record("Gate", "a", 2, 4);
+    db.Split("Gate");
+    db.Record("Door", "a", 4, 6);
+    {
+        const CmCallAtChange files([&] {
+            db->Public_MakeTableArchiveOfOtherTable("Gate", "Old gate");
+            db->Public_MakeTableArchiveOfOtherTable("Door", "Gate");
+            db.Record("Gate", "a", 6, 7);
+        });
+        EXPECT_THROW(db->Public_DeleteTable("Gate", Everything), CmDatabaseError);
+    }
+    EXPECT_EQ(db.Read("Gate"), Numbers(4, 7));
+}
+
 TEST_P(Engine, ADeletedCameraKeepsWhatIsRecordedLaterAlsoAfterAKill) {
     db.Record("Gate", "b", 0, 3);
     fs::rename(db.GetPath("b"), db.GetPath("unplugged"));

@@ -193,6 +193,9 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
         if (!tried.insert(entry.name).second) continue;
         TableReservationsScope scope(mContext.reservations);
         mContext.WaitAndReserve(scope, entry.name);
+        // Another camera may have got the name, and its archives would be next.
+        if (mContext.tables.FindExistingTable(name) != named)
+            NM_THROW(CmDatabaseError, "Table '" + name + "' has been replaced while it was being deleted.");
         // Since the plan was made, retention may have deleted an archive or moved it to another bank, where it has
         // another name, a split may have added one, and one may have been handed to another camera.
         const CmTablePtr table = mContext.tables.FindTable(entry.name);
