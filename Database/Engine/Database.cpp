@@ -37,7 +37,8 @@ void CmDatabase::Close() {
     mContext.archiveMap.Clear();
     mContext.stickerStore.ForgetBanks();
     Attempt([&] {
-        for (const CmTablePtr& table : mContext.tables.GetAllTables(SmArchives::Include)) mLifeCycle.RetireTable(*table);
+        for (const CmTablePtr& table : mContext.tables.GetAllTables(SmArchives::Include))
+            mLifeCycle.RetireTable(*table);
     });
     mContext.tables.Clear();
     mContext.banks.Clear();
