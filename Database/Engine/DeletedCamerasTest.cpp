@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <functional>
 #include <optional>
+#include <thread>
 #include <utility>
 
 #include "Database/Engine/EngineForTests.h"
@@ -48,7 +49,9 @@ class CmCallAtChange : public CmForwardingFiles {
 public:
     explicit CmCallAtChange(std::function<void()> call) : mCall(std::move(call)) {}
     int Rename(const char* source, const char* target, unsigned flags) override {
-        if (mCall && std::string_view(source).find("_LOCAL_") != std::string_view::npos) std::exchange(mCall, {})();
+        // Another thread calls it, as in a server. This one holds the archive's locks.
+        if (mCall && std::string_view(source).find("_LOCAL_") != std::string_view::npos)
+            std::thread(std::exchange(mCall, {})).join();
         return mNext.Rename(source, target, flags);
     }
 
