@@ -19,8 +19,11 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
     for (const int number : played) ++counts[static_cast<std::size_t>(number)];
 
     // Thinning follows the records' times, and a clock that is set for a moment changes the order of their numbers.
-    std::set<CmTimeStamp> playedTimes{CmTimeStamp::FromTicks(0)};
-    for (const int number : played) playedTimes.insert(records[static_cast<std::size_t>(number)].time.GetBegin());
+    std::set<CmTimeStamp> keptTimes{CmTimeStamp::FromTicks(0)};
+    for (const int number : played) keptTimes.insert(records[static_cast<std::size_t>(number)].time.GetBegin());
+    // What a thinned table has kept may have been deleted for its age since.
+    for (const SmExpectedRecord& record : records)
+        if (IsOlderThan(GetDeletionAge(), record, now)) keptTimes.insert(record.time.GetBegin());
 
     std::string broken;
     int count = 0;
@@ -32,7 +35,7 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
         const CmTimeSlice table(record.time.GetBegin() - length, record.time.GetEnd() + length);
         const bool mayBeThinned =
             isThinned && IsOlderThan(GetThinningAge(), record, now) &&
-            record.time.GetBegin() < *std::prev(playedTimes.upper_bound(record.time.GetBegin())) + ThinningStep;
+            record.time.GetBegin() < *std::prev(keptTimes.upper_bound(record.time.GetBegin())) + ThinningStep;
         const bool mayBeDeleted =
             (IsOlderThan(GetDeletionAge(), record, now) || mayBeThinned) && !IsLocked(record.time);
         const bool mayBeLocked =
