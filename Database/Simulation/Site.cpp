@@ -19,11 +19,14 @@ constexpr std::uint64_t LiveTables = 1 << 20;  // They stay, whatever the limit 
 void CheckSizeLimits(CmSite& site, std::map<std::string, std::uint64_t>&& sizes) {
     std::map<std::string, std::uint64_t> largest;  // Of those that were deleted from each bank.
     for (const NmDatabase::CmDatabaseEvent& event : site.TakeEvents()) {
-        if (event.GetId() != NmDatabase::SmEventId::DeletingForSizeLimit) continue;
+        const std::string bank = event.GetBankDirectory().GetPath();
+        // If a camera's clock is far behind, its new archives are too old, and follow those that are deleted for space.
+        const bool isTooOld = event.GetId() == NmDatabase::SmEventId::DeletingForTimeLimit && largest.contains(bank);
+        if (!isTooOld && event.GetId() != NmDatabase::SmEventId::DeletingForSizeLimit) continue;
         // One that was split meanwhile has not been measured, and proves nothing.
         sizes.try_emplace(event.GetTableName(), SizeLimit);
-        std::uint64_t& size = largest[event.GetBankDirectory().GetPath()];
-        size = std::max(size, sizes[event.GetTableName()]);
+        std::uint64_t& size = largest[bank];
+        size = isTooOld ? size + sizes[event.GetTableName()] : std::max(size, sizes[event.GetTableName()]);
     }
     for (const auto& [bank, size] : largest)
         if (site.database->Public_GetBankDiskUsage(bank).used + size < SizeLimit)
