@@ -29,6 +29,27 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// The server was killed while it recorded Door.
+TEST_P(Engine, TheCatalogueReplacesALostConfiguration) {
+    if (GetParam() == SmCatalogue::None) return;
+    db.Record("Gate", "a", 0, 3);
+    db.Stop();
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        Restart();
+        CmTestRecorder recorder(*db, "Door", db.GetPath("a"));
+        recorder.Write(0, 3);
+        ::raise(SIGKILL);
+    }));
+    for (const char* const table : {"Gate", "Door"})
+        for (const char* const file : {ConfigFileName, ConfigCopyFileName})
+            EXPECT_TRUE(fs::remove(fs::path(db.GetPath("a")) / table / file)) << table << file;
+    Restart();
+    for (const char* const table : {"Gate", "Door"}) {
+        ASSERT_TRUE(db->Public_TableExists(table, SmArchives::Exclude)) << table;
+        EXPECT_EQ(db.Read(table), Numbers(0, 3)) << table;
+    }
+}
+
 TEST_P(Engine, RepeatsARepairForWhichTheDiskHadNoRoom) {
     struct SmFullDisk : CmForwardingFiles {
         int Open(int folder, const char* path, int flags, mode_t mode) override {

@@ -15,6 +15,7 @@
 #include "Database/Recovery/RepairNames.h"
 #include "Database/Storage/DatabaseStorage.h"
 #include "Database/TableBank/TableBank.h"
+#include "Primitives/Error/Attempt.h"
 
 using NmError::CmError;
 using NmFile::CmDirectory;
@@ -34,6 +35,12 @@ SmTableBankCacheInformation ParseRow(const LoadedTableEntry& row) {
 SmTableConfiguration ReadConfiguration(const CmDirectory& folder, ImStorageBank& bank) {
     return ConfigurationSerializer::ReadTableConfigFile(BankConfigurationHelper::FindConfigFile(folder), &bank)
         .configuration;
+}
+
+bool HasConfiguration(const CmDirectory& folder) {
+    return NmError::Attempt([&] {
+        ConfigurationSerializer::ReadTableConfigFile(BankConfigurationHelper::FindConfigFile(folder), nullptr);
+    });
 }
 
 // Creates a live table whose records are in another folder now. As after a split, its place is later than theirs.
@@ -249,6 +256,11 @@ void TableRecoveryActionHandler::HandleRecoveryActions(const LoadedTableEntry& r
         if (exists) OpenAndExamine(row.name, SmSuspicion::Examine);
         return;
     }
+    // If a folder has lost its settings, only the row still has them.
+    const bool hasSettings =
+        (row.state == RecoveryAction::None || row.state == RecoveryAction::Repair) && !row.data.empty();
+    if (exists && hasSettings && !HasConfiguration(GetFolder(row.name)))
+        return HandleRecoveryActionRestoreConfiguration(row);
     switch (row.state) {
         case RecoveryAction::Repair:
             return exists ? OpenAndExamine(row.name, SmSuspicion::Interrupted) : DropRow(row.name);
