@@ -341,33 +341,21 @@ TEST_P(Interrupted, ByAKillWithAnOlderCatalogueLosesNothing) {
     }
 }
 
-class CmKilledDeletions : public CmForwardingFiles {
-public:
-    explicit CmKilledDeletions(int killAt) : mLeft(killAt) {}
-    int Remove(int folder, const char* name, int flags) override {
-        if (--mLeft == 0) ::raise(SIGKILL);
-        return CmForwardingFiles::Remove(folder, name, flags);
-    }
-
-private:
-    int mLeft;
-};
-
-// The power is cut when only some files have been deleted, and the catalogue describes what was there before.
-TEST_P(Interrupted, ByAKillInADeletionWithAnOlderCatalogueLosesNothing) {
+// The power is cut in the middle of the operation, and the catalogue describes what was there before.
+TEST_P(Interrupted, ByAKillWithTheCatalogueFromBeforeLosesNothing) {
     if (std::get<1>(GetParam()) == SmCatalogue::None) return;
     const CmTemporaryFolder older("/dev/shm");
     const std::string catalogue = mDatabase.folder / "catalogue";
     constexpr auto replace = fs::copy_options::recursive | fs::copy_options::overwrite_existing;
     bool killed = true;
-    for (int deletion = 1; killed && !HasFailure(); ++deletion) {
-        SCOPED_TRACE(deletion);
+    for (int change = 1; killed && !HasFailure(); ++change) {
+        SCOPED_TRACE(change);
         Restore();
         killed = IsKilledAt(CmFaultyFiles::Never, [&] {
-            std::optional<CmKilledDeletions> files;
+            CmKilledFiles files;
             Run([&] {
                 fs::copy(catalogue, older.GetPath(), replace);
-                files.emplace(deletion);
+                files.FailAt(change);
             });
         });
         fs::copy(older.GetPath(), catalogue, replace);
