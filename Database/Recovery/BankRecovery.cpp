@@ -37,10 +37,13 @@ SmTableConfiguration ReadConfiguration(const CmDirectory& folder, ImStorageBank&
         .configuration;
 }
 
-bool HasConfiguration(const CmDirectory& folder) {
-    return NmError::Attempt([&] {
+bool HasLostConfiguration(const CmDirectory& folder) {
+    const bool isReadable = NmError::Attempt([&] {
         ConfigurationSerializer::ReadTableConfigFile(BankConfigurationHelper::FindConfigFile(folder), nullptr);
     });
+    // An interrupted split can leave a folder without files, which is made again with the settings of the former one.
+    return !isReadable && CmDatabaseStorage::DirectoryExists(folder + MediaColumnName) &&
+           CmDatabaseStorage::CountFiles(folder + MediaColumnName) != 0;
 }
 
 // Creates a live table whose records are in another folder now. As after a split, its place is later than theirs.
@@ -259,7 +262,7 @@ void TableRecoveryActionHandler::HandleRecoveryActions(const LoadedTableEntry& r
     // If a folder has lost its settings, only the row still has them.
     const bool hasSettings =
         (row.state == RecoveryAction::None || row.state == RecoveryAction::Repair) && !row.data.empty();
-    if (exists && hasSettings && !HasConfiguration(GetFolder(row.name)))
+    if (exists && hasSettings && HasLostConfiguration(GetFolder(row.name)))
         return HandleRecoveryActionRestoreConfiguration(row);
     switch (row.state) {
         case RecoveryAction::Repair:
