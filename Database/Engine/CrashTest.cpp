@@ -355,10 +355,14 @@ TEST_P(Interrupted, ByAKillWithTheCatalogueFromBeforeLosesNothing) {
             CmKilledFiles files;
             Run([&] {
                 fs::copy(catalogue, older.GetPath(), replace);
+                if (mOperation.run != nullptr) mDatabase.ConfigureTable("Gate", "<description>new</description>");
                 files.FailAt(change);
             });
         });
         fs::copy(older.GetPath(), catalogue, replace);
+        Start();
+        const std::string description = mDatabase->Public_GetConfigurationOfTable("Gate").description;
+        EXPECT_EQ(description, mOperation.run != nullptr ? "new" : "");
         ExpectRecovered();
     }
 }
