@@ -77,6 +77,19 @@ protected:
         db->OpenMonitoredBanks(db.repairInfo);
         db->CheckDiskUsage();
     }
+    // The other disk leaves, and returns while the first tables follow.
+    void ReturnDiskTogetherWithTheOther() {
+        fs::rename(db.GetPath("a"), db.GetPath("unplugged a"));
+        db->Public_CheckBankAvailability();
+        {
+            const CmCallAtChange files([&] {
+                fs::rename(db.GetPath("unplugged a"), db.GetPath("a"));
+                db->Public_AddBank(db.Describe("a"));
+            });
+            ReturnDisk();
+        }
+        db->CheckDiskUsage();
+    }
     void ExpectNothingAfterTheReturn() {
         ReturnDisk();
         EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
@@ -157,16 +170,7 @@ TEST_F(DeletedCameras, DoNotReturnIfTheirSuccessorsAreRecordedAtOnce) {
 TEST_F(DeletedCameras, SpareTheirSuccessorsWhoseDiskReturnsMeanwhile) {
     db->Public_DeleteTable("Gate", Everything);
     db.Record("Gate", "a", 20, 22);
-    fs::rename(db.GetPath("a"), db.GetPath("unplugged a"));
-    db->Public_CheckBankAvailability();
-    {
-        const CmCallAtChange files([&] {
-            fs::rename(db.GetPath("unplugged a"), db.GetPath("a"));
-            db->Public_AddBank(db.Describe("a"));
-        });
-        ReturnDisk();
-    }
-    db->CheckDiskUsage();
+    ReturnDiskTogetherWithTheOther();
     EXPECT_EQ(db.Read("Gate"), Numbers(20, 22));
 }
 
@@ -313,16 +317,7 @@ TEST_F(RenamedCameras, KeepTheirRecordingsIfTheseAreMovedBeforeTheStickersAreKno
 TEST_F(RenamedCameras, LeaveTheirSuccessorsAloneWhoseDiskReturnsMeanwhile) {
     db->Public_MakeTableArchiveOfOtherTable("Old gate", "Yard");
     db.Record("Yard", "a", 7, 8);
-    fs::rename(db.GetPath("a"), db.GetPath("unplugged a"));
-    db->Public_CheckBankAvailability();
-    {
-        const CmCallAtChange files([&] {
-            fs::rename(db.GetPath("unplugged a"), db.GetPath("a"));
-            db->Public_AddBank(db.Describe("a"));
-        });
-        ReturnDisk();
-    }
-    db->CheckDiskUsage();
+    ReturnDiskTogetherWithTheOther();
     EXPECT_EQ(db.Read("Yard"), Numbers(0, 8));
     EXPECT_EQ(db.Read("Gate"), Numbers(10, 12));
 }
