@@ -174,6 +174,21 @@ TEST_F(DeletedCameras, SpareTheirSuccessorsWhoseDiskReturnsMeanwhile) {
     EXPECT_EQ(db.Read("Gate"), Numbers(20, 22));
 }
 
+TEST_F(DeletedCameras, AlsoFollowARenamingDuringWhichTheirDiskReturns) {
+    mClock.Advance(CmTimeSpan::FromSeconds(1));
+    db.Split("Gate");
+    {
+        const CmCallAtChange files([&] {
+            fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
+            db->Public_AddBank(db.Describe("b"));
+        });
+        db->Public_MakeTableArchiveOfOtherTable("Gate", "Old gate");
+    }
+    for (int i = 0; i < 2; ++i) db->CheckDiskUsage();
+    db.Record("Old gate", "a", 6, 7);
+    EXPECT_EQ(db.Read("Old gate"), Numbers(0, 7));
+}
+
 // One of its tables cannot be repaired, so the bank still has to follow the deletion.
 TEST_F(DeletedCameras, TakeNothingAlongThatComesToTheirBankLater) {
     const std::string archive = db.Split("Gate");

@@ -1,6 +1,7 @@
 #include "Database/Engine/TableChanges.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "Database/Bank/ConfigurationSerializer.h"
 #include "Primitives/Thread/Deadline.h"
@@ -198,8 +199,11 @@ void CmTableChanges::CreateMovedTable(CmTable& table, ImStorageBank& target,
 void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const std::string& liveName) {
     const CmTablePtr table = mContext.tables.FindTable(name);
     const bool isCamera = table && table->IsLiveTable();
+    // A bank may leave or return meanwhile.
+    std::vector<std::string> lateBanks = mContext.ListLateBanks();
     (void)HandOver(name, liveName, {});
-    if (isCamera) mContext.stickers.NoteDeletedCamera(name, liveName, mContext.ListLateBanks());
+    std::ranges::copy(mContext.ListLateBanks(), std::back_inserter(lateBanks));
+    if (isCamera) mContext.stickers.NoteDeletedCamera(name, liveName, lateBanks);
     mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
 }
 
