@@ -50,6 +50,30 @@ TEST_P(Engine, TheCatalogueReplacesALostConfiguration) {
     }
 }
 
+// The catalogue is from before the last change, and the disk refuses to read the settings for some time.
+TEST_P(Engine, TheCatalogueDoesNotReplaceAnUnreadableConfiguration) {
+    if (GetParam() == SmCatalogue::None) return;
+    const std::string catalogue = db.folder / "catalogue", older = db.folder / "older";
+    db.Record("Gate", "a", 0, 3);
+    db.Stop();
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        Restart();
+        fs::copy(catalogue, older, fs::copy_options::recursive);
+        db.ConfigureTable("Gate", "<description>new</description>");
+        ::raise(SIGKILL);
+    }));
+    fs::copy(older, catalogue, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+    {
+        CmBadSectors disk;
+        for (const char* const file : {ConfigFileName, ConfigCopyFileName})
+            disk.Damage(db.GetPath("a") + "/Gate/" + file, 0, 4096);
+        Restart();
+    }
+    db->CheckDiskUsage();
+    EXPECT_EQ(db->Public_GetConfigurationOfTable("Gate").description, "new");
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));
+}
+
 TEST_P(Engine, RepeatsARepairForWhichTheDiskHadNoRoom) {
     struct SmFullDisk : CmForwardingFiles {
         int Open(int folder, const char* path, int flags, mode_t mode) override {

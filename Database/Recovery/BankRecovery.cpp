@@ -15,7 +15,6 @@
 #include "Database/Recovery/RepairNames.h"
 #include "Database/Storage/DatabaseStorage.h"
 #include "Database/TableBank/TableBank.h"
-#include "Primitives/Error/Attempt.h"
 
 using NmError::CmError;
 using NmFile::CmDirectory;
@@ -37,13 +36,14 @@ SmTableConfiguration ReadConfiguration(const CmDirectory& folder, ImStorageBank&
         .configuration;
 }
 
+// An unreadable file is not lost. An interrupted split can leave a folder without any files, which is made again with
+// the settings of the former one.
 bool HasLostConfiguration(const CmDirectory& folder) {
-    const bool isReadable = NmError::Attempt([&] {
-        ConfigurationSerializer::ReadTableConfigFile(BankConfigurationHelper::FindConfigFile(folder), nullptr);
-    });
-    // An interrupted split can leave a folder without files, which is made again with the settings of the former one.
-    return !isReadable && CmDatabaseStorage::DirectoryExists(folder + MediaColumnName) &&
-           CmDatabaseStorage::CountFiles(folder + MediaColumnName) != 0;
+    std::map<std::string, std::uint64_t> files;
+    std::set<std::string> columns;
+    CmDatabaseStorage::IndexDirectory(folder, files, columns);
+    return !files.contains(ConfigFileName) && !files.contains(ConfigCopyFileName) &&
+           columns.contains(MediaColumnName) && CmDatabaseStorage::CountFiles(folder + MediaColumnName) != 0;
 }
 
 // Creates a live table whose records are in another folder now. As after a split, its place is later than theirs.
