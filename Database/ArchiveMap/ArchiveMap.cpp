@@ -518,7 +518,7 @@ std::vector<SmArchiveTableInfo> CmArchiveMap::GetPortion(const ImStorageBank* ba
         const SmMappedArchive& archive = *next->second;
         const CmTimeStamp lastArrival = archive.arrival + (archive.period.GetEnd() - archive.period.GetBegin());
         portion.push_back({archive.name, archive.archiveSource, archive.period, lastArrival, archive.size,
-                           archive.locked, archive.isReopened});
+                           archive.locked, archive.isReopened, archive.placeInOrder});
         last = next->first;
     }
     return portion;

@@ -92,6 +92,7 @@ struct SmArchiveTableInfo {
     std::uint64_t size = 0;                // bytes
     bool locked = false;
     bool isReopened = false;  // See ReopenedKey.
+    NmTimeStamp::CmTimeStamp recordingPlace;
 };
 
 // What a live table holds, and when its first and last records arrived. Without records, the slices are invalid.

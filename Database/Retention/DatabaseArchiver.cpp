@@ -155,13 +155,9 @@ bool CmDatabaseArchiver::EnforceLimits(std::vector<SmBankDiskSpace> banks) {
         for (const SmBankDiskSpace& entry : entries) AddBank(banksByPlace, entry);
         const bool mustDelete = available < mLimits.forceDeleteLimit;
         const std::uint64_t wanted = mustDelete ? mLimits.forceDeleteLimit : mLimits.forceArchiveLimit;
-        bool underWay = false;
-        // Free space in one bank only. If that is not enough, the next call continues.
-        for (const auto& [place, bank] : banksByPlace) {
-            if (available >= wanted || (isInVain && !mayDelete) || IsStopRequested()) break;
-            underWay = FreeSpace(bank, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, wanted - available);
-            if (underWay) break;
-        }
+        const bool underWay =
+            available < wanted && (!isInVain || mayDelete) &&
+            FreeSpace(banksByPlace, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, wanted - available);
         if (!IsStopRequested()) {
             const std::string disk = "The disk of the bank '" + reporter.GetPath() + "' ";
             ReportProblem(
@@ -205,16 +201,12 @@ bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std
     for (const SmBankDiskSpace& each : banks)
         if (each.bank->IsWritable()) AddBank(banksByPlace, each);
     std::uint64_t missing = wanted - predicted;
-    std::vector<std::pair<const SmBank*, SmArchiveTableInfo>> chosen;
-    for (const auto& [place, bank] : banksByPlace) {
-        if (missing == 0) break;
-        for (SmArchiveTableInfo& candidate : Select(bank, missing, Never, SmPurpose::MakeRoom, bank.leastArchive)) {
-            missing -= std::min(missing, candidate.size);
-            chosen.emplace_back(&bank, std::move(candidate));
-        }
-    }
+    CmCandidates candidates = SelectOldest(banksByPlace, missing, SmPurpose::MakeRoom);
+    auto end = candidates.begin();
+    for (; missing != 0 && end != candidates.end(); ++end) missing -= std::min(missing, end->second.second.size);
     if (missing != 0) return false;
-    for (const auto& [bank, archive] : chosen) DeleteForSpace(*bank, archive, SmSpaceLimit::Delete);
+    candidates.erase(end, candidates.end());
+    for (const auto& [place, each] : candidates) DeleteForSpace(*each.first, each.second, SmSpaceLimit::Delete);
     return true;
 }
 
@@ -260,20 +252,20 @@ void CmDatabaseArchiver::ReportProblem(SmEventId id, const ImStorageBank& bank, 
 }
 
 // Returns true if work is now queued or running that will free space.
-bool CmDatabaseArchiver::FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit) {
-    const bool archive = limit == SmSpaceLimit::Archive && bank.HasDestination();
+bool CmDatabaseArchiver::FreeSpace(const CmBanksByPlace& banks, SmSpaceLimit limit, std::uint64_t deficit) {
     bool underWay = false;
-    for (const SmArchiveTableInfo& candidate :
-         Select(bank, deficit, Never, archive ? SmPurpose::Archive : SmPurpose::Delete, bank.leastArchive)) {
-        if (IsStopRequested()) break;
-        if (archive) {
-            underWay |= ArchiveUrgently(bank, candidate,
-                                        {SmEventId::ArchivingForDiskSpace, mLimits.forceArchiveLimit, "archive"},
-                                        SmDropBuffered::All);
-        } else {
-            DeleteForSpace(bank, candidate, limit);
-            underWay = true;
-        }
+    for (const auto& [place, candidate] :
+         SelectOldest(banks, deficit, limit == SmSpaceLimit::Archive ? SmPurpose::Archive : SmPurpose::Delete)) {
+        const auto& [bank, archive] = candidate;
+        if (deficit == 0 || IsStopRequested()) break;
+        if (limit == SmSpaceLimit::Delete || !bank->HasDestination())
+            DeleteForSpace(*bank, archive, limit);
+        else if (!ArchiveUrgently(*bank, archive,
+                                  {SmEventId::ArchivingForDiskSpace, mLimits.forceArchiveLimit, "archive"},
+                                  SmDropBuffered::All))
+            continue;
+        underWay = true;
+        deficit -= std::min(deficit, archive.size);
     }
     return underWay;
 }
@@ -374,6 +366,18 @@ std::list<SmArchiveTableInfo> CmDatabaseArchiver::Select(const SmBank& bank, std
     auto candidates = mServices.archives.GetArchivesToFreeSpace(bank.storage, bytes, olderThan, &filter);
     for (SmArchiveTableInfo& each : candidates) each.size = filter.GetFreedBytes(each);
     ReportSkipped(filter.CountSkipped());
+    return candidates;
+}
+
+CmDatabaseArchiver::CmCandidates CmDatabaseArchiver::SelectOldest(const CmBanksByPlace& banks, std::uint64_t bytes,
+                                                                  SmPurpose purpose) {
+    CmCandidates candidates;
+    for (const auto& [first, bank] : banks) {
+        const bool isDeleted = purpose == SmPurpose::Archive && !bank.HasDestination();
+        for (SmArchiveTableInfo& each :
+             Select(bank, bytes, Never, isDeleted ? SmPurpose::Delete : purpose, bank.leastArchive))
+            candidates.emplace(each.recordingPlace, std::pair(&bank, std::move(each)));
+    }
     return candidates;
 }
 

@@ -94,6 +94,7 @@ private:
     struct SmReason;
     // Those that have archives, by the recording place of the first one.
     using CmBanksByPlace = std::multimap<NmTimeStamp::CmTimeStamp, SmBank>;
+    using CmCandidates = std::multimap<NmTimeStamp::CmTimeStamp, std::pair<const SmBank*, SmArchiveTableInfo>>;
     // How often limits have queued an archive that is still there.
     struct SmAttempts {
         unsigned count = 0;
@@ -117,7 +118,7 @@ private:
     CmFreedSpace& GetFreedSpace(const std::wstring& volume) NM_REQUIRES(mQueueing);
     SmPrediction PredictSpace(const std::vector<SmBankDiskSpace>& banks);
     std::uint64_t CountQueuedDeletions(const SmBank& bank) const;
-    bool FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit);
+    bool FreeSpace(const CmBanksByPlace& banks, SmSpaceLimit limit, std::uint64_t deficit);
     void DeleteForSpace(const SmBank& bank, const SmArchiveTableInfo& archive, SmSpaceLimit limit);
     void EnforceBankLimits(const SmBank& bank);
     void CheckDestination(const ImStorageBank& bank);
@@ -128,6 +129,9 @@ private:
     // Each archive counts as `least` bytes or more.
     std::list<SmArchiveTableInfo> Select(const SmBank& bank, std::uint64_t bytes, NmTimeStamp::CmTimeStamp olderThan,
                                          SmPurpose purpose, std::uint64_t least = 0);
+    // Returns archives of all banks in the order of recording, from the oldest to at least those that have the bytes.
+    // If each bank were asked in its turn, one with few recordings would lose them all at once.
+    CmCandidates SelectOldest(const CmBanksByPlace& banks, std::uint64_t bytes, SmPurpose purpose);
     bool IsOrphan(const std::string& archiveSource) const;
     bool IsPaused(const std::string& name) const;
     void NoteAttempt(const std::string& name) NM_REQUIRES(mQueueing);

@@ -51,8 +51,8 @@ public:
                                                          const CmArchiveFilter* filter) const override {
         std::list<SmArchiveTableInfo> found;
         for (const SmArchiveTable& each : mArchives) {
-            const SmArchiveTableInfo info{each.name, each.archiveSource, each.slice,         each.slice.GetEnd(),
-                                          Megabyte,  each.locked,        each.name[0] == 'n'};
+            const SmArchiveTableInfo info{each.name, each.archiveSource, each.slice,          each.slice.GetEnd(),
+                                          Megabyte,  each.locked,        each.name[0] == 'n', each.slice.GetBegin()};
             if (each.bank == bank && (found.size() * Megabyte < bytes || info.period.GetBegin() < olderThan) &&
                 (filter == nullptr || filter->Accept(info)))
                 found.push_back(info);
@@ -169,6 +169,13 @@ INSTANTIATE_TEST_SUITE_P(
                    {{"l", 9, 8}, {"a", 8, 7}, {"b", 7, 6}, {"c", 6, 5}},
                    {"a 4208", "b 4208"}},
         SmTickCase{"ArchiveLimit", 19, 0, 0, "/there", {{"l", 9, 8}, {"a", 8, 7}, {"x", 7, 6, 1}}, {"l 4009 forced"}},
+        SmTickCase{"AQuietBankKeepsAsMuchTimeAsABusyOne",
+                   7,
+                   0,
+                   0,
+                   "",
+                   {{"a", 9, 8}, {"b", 7, 6}, {"c", 5, 4}, {"x", 8, 7, 1}, {"y", 3, 2, 1}, {"z", 2, 1, 1}},
+                   {"a 4207", "x 4207", "b 4207"}},
         SmTickCase{"OrphansDoNotFillTheAmount", 9, 0, 0, "", {{"o1", 9, 8}, {"o2", 8, 7}, {"a", 7, 6}}, {"a 4207"}, 1},
         SmTickCase{"ABankOfOrphansPassesItsTurn", 9, 0, 0, "", {{"o", 9, 8}, {"x", 7, 6, 1}}, {"x 4207"}, 1},
         SmTickCase{
