@@ -374,9 +374,9 @@ CmDatabaseArchiver::CmCandidates CmDatabaseArchiver::SelectOldest(const CmBanksB
     CmCandidates candidates;
     for (const auto& [first, bank] : banks) {
         const bool isDeleted = purpose == SmPurpose::Archive && !bank.HasDestination();
-        for (SmArchiveTableInfo& each :
+        for (const SmArchiveTableInfo& each :
              Select(bank, bytes, Never, isDeleted ? SmPurpose::Delete : purpose, bank.leastArchive))
-            candidates.emplace(each.recordingPlace, std::pair(&bank, std::move(each)));
+            candidates.emplace(each.recordingPlace, std::pair(&bank, each));
     }
     return candidates;
 }
