@@ -103,14 +103,19 @@ private:
     mutable std::uint64_t mBytes = 0, mFiles = 0;
 };
 
-// Whatever is older than the newest pictures may be deleted then. Returns false if the site is not ready for that.
-bool ExpectFullDisks(CmSite& site) {
-    if (!site.AreDisksWell() || site.disks.power || site.database.configuration.forceDeleteLimit == 0) return false;
+// A full disk may delete whatever is older than these pictures.
+void RecordForFullDisks(CmSite& site) {
     for (SmCamera& camera : site.cameras) {
         for (SmExpectedRecord& record : camera.expected.records)
             if (record.fate == SmFate::Kept && !camera.expected.IsLocked(record.time)) record.fate = SmFate::Unknown;
         RecordNewestPictures(site, camera);
     }
+}
+
+// Returns false if the site is not ready for full disks.
+bool ExpectFullDisks(CmSite& site) {
+    if (!site.AreDisksWell() || site.disks.power || site.database.configuration.forceDeleteLimit == 0) return false;
+    RecordForFullDisks(site);
     return true;
 }
 
@@ -233,7 +238,7 @@ void HangArchiveDisk(CmSite& site) {
                 });
                 isFull = isAlive && space.Measure().available < limit;
             }
-            for (SmCamera& camera : site.cameras) RecordNewestPictures(site, camera);
+            RecordForFullDisks(site);
         }
         faults.Mend(path);
     }
