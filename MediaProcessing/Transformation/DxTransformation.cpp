@@ -34,6 +34,8 @@ bool CmDxTransformationHelper::SetDeviceFromSurface(const DxSurfacePtr& surface)
     if (surface->GetDeviceInfo() == mDevice) return false;
     SetDevice(surface->GetDeviceInfo());
     mPool = CmDxSurfacePool::Create(std::make_shared<CmDxSurfaceFactory>(mDevice));
+    // While a window is resized, each picture leaves surfaces of a size that is not used again.
+    mPool->SetTrimInterval({});
     return true;
 }
 

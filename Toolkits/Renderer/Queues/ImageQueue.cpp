@@ -191,9 +191,11 @@ CmImageQueue::SmQueuedImage CmImageQueue::PrepareImage(const DxSurfacePtr& decod
 }
 
 void CmImageQueue::MoveToRenderDevice(SmQueuedImage& image) {
-    if (!mRenderPool)
+    if (!mRenderPool) {
         mRenderPool = CmDxSurfacePool::Create(std::make_shared<CmDxSurfaceFactory>(
             CmDX11Information::GetInstance().CreateDeviceWithMostDisplaysAttached()));
+        mRenderPool->SetTrimInterval({});  // For resized windows, as in CmDxTransformationHelper.
+    }
     DxSurfacePtr moved;
     mRenderPool->CopyToDevice(moved, image.details.surface, /*allowAnyFormat=*/false);
     image.details.surface = std::move(moved);

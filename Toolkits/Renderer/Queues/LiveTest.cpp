@@ -7,6 +7,7 @@
 #include <set>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "MediaProcessing/HardwareInformation/DX11Information.h"
 #include "Platform/Testing/TestGraphics.h"
 #include "Testing/ManualClock.h"
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
@@ -249,6 +250,28 @@ TEST_F(CmLiveQueue, StaysSmallWhenNobodyDrawsAndTimeStandsStill) {
     for (int i = 0; i < 200; ++i) packets.push_back(Put(GetClip()[0]));
     EXPECT_LT(std::count_if(packets.begin(), packets.end(), [](const auto& each) { return !each.expired(); }), 12);
     EXPECT_LT(mGraphics.GetLiveTextureCount(), 16u);
+}
+
+TEST_F(CmLiveQueue, KeepsFewSurfacesWhileItsWindowIsResized) {
+    auto& adapters = NmHardwareInformation::CmDX11Information::GetInstance();
+    for (const bool hasTwoAdapters : {false, true}) {
+        SCOPED_TRACE(hasTwoAdapters);
+        Open(MakeWindow());
+        mGraphics.HoldFences();
+        Put(GetClip()[0]);
+        if (hasTwoAdapters) {  // The first one decodes, and the second one renders.
+            NmPlatform::CmTestGraphics::Install({{}, {.outputs = 2}});
+            adapters.RefreshAdapters();
+        }
+        mGraphics.ReleaseFences();
+        for (int i = 1; i < 60; ++i) {
+            mQueue->UpdateRenderingParameters(MakeWindow(20 + 2 * i, 144));
+            EXPECT_EQ(Play(i, i + 1).size(), 1u);
+        }
+        EXPECT_LT(mGraphics.GetLiveTextureCount(), 25u);
+    }
+    NmPlatform::CmTestGraphics::Install();
+    adapters.RefreshAdapters();
 }
 
 TEST_F(CmLiveQueue, HoldsFourPicturesForABusyDevice) {
