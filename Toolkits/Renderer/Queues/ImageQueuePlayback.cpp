@@ -80,6 +80,7 @@ void CmImageQueuePlayback::Synchronize(std::int64_t position, std::int64_t delay
         if (mSpeed == 0 || jump > std::max(std::abs(mSpeed), 1.0) * LongestCorrection) mImages.clear();
     }
     mHasJumped = mImages.empty();
+    if (mHasJumped && mSpeed != 0) mShownTime.reset();  // A redraw must not return to the earlier place.
 }
 
 std::int64_t CmImageQueuePlayback::DecodeStep() {

@@ -400,6 +400,26 @@ TEST_F(CmRecorded, PlaybackNeverJumpsBackOverAGap) {
     }
 }
 
+TEST_F(CmRecorded, ARedrawRightAfterAJumpKeepsTheNewPlace) {
+    CmImageQueuePlayback queue(std::make_shared<CmVideoDataProvider>(mCache), {MakeWindow()}, mObserver);
+    const struct {
+        double speed;
+        int picture;
+    } jumps[] = {{1, 40}, {1, 5}, {1, 40}, {-1, 10}, {-1, 45}, {-1, 10}};
+    for (int steps = 0; steps < 3; ++steps) {
+        for (const auto& [speed, picture] : jumps) {
+            SCOPED_TRACE(testing::Message() << steps << " steps after the jump to " << picture);
+            queue.SetSpeed(speed);
+            queue.Synchronize(TimeOfPicture(picture), 0);
+            for (int step = 0; step < steps; ++step) queue.DecodeStep();
+            queue.RequireRedraw();
+            const std::vector<CmImageDetails> shown = Play(queue, 10);
+            EXPECT_GE(shown.size(), 5u);
+            for (const CmImageDetails& image : shown) EXPECT_NEAR(NumberAt(image.time), picture, 6);
+        }
+    }
+}
+
 // The pictures are ten seconds apart.
 TEST_F(CmRecorded, PlaybackBeginsWithThePictureThatWasValidAtItsTimeOrABlank) {
     const CmClip clip = MakeNumberedClip({.codec = SmVideoCodec::JPEG, .pictures = 5, .groupLength = 1});
@@ -484,7 +504,7 @@ TEST_F(CmRecorded, AStandingPlaybackSleepsAndRedraws) {
     queue.Synchronize(TimeOfPicture(20), 0);
     const CmImageDetails last = Play(queue, 5).back();
     queue.SetSpeed(0);
-    queue.Synchronize(last.time, 0);
+    queue.Synchronize(TimeOfPicture(0), 0);
     EXPECT_TRUE(Play(queue, 5).empty());
     EXPECT_EQ(queue.DecodeStep(), WaitUntilWoken);
 
