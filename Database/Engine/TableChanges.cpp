@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "Database/Bank/BankFiles.h"
 #include "Database/Bank/ConfigurationSerializer.h"
 #include "Primitives/Thread/Deadline.h"
 
@@ -20,6 +21,15 @@ constexpr auto LongestSplit = NmTimeStamp::CmTimeSpan::FromSeconds(10);
 SmTableEncryption MakeEncryption(const SmEncryptionRequest& request) {
     if (request.password.empty()) return {};
     return {request.algorithm, request.sizeToEncrypt, AdjustPasswordToKeyLength(request.password, request.algorithm)};
+}
+
+// Throws if no table can be created with this name, as CmTableLifeCycle does. Its archives have longer names.
+void CheckNewName(const std::string& name) {
+    constexpr std::size_t longest = 220;
+    CheckTableName(name);
+    if (name.size() > longest)
+        NM_THROW(CmError,
+                 "The table name '" + name + "' is too long. It may have up to " + std::to_string(longest) + " bytes.");
 }
 
 bool IsStored(const CmTableBank& tableBank, const SmTableConfiguration& configuration) {
@@ -230,8 +240,10 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
             if (liveName.empty() || NmCommon::EqualsNoCase(liveName, name) || archives.contains(liveName))
                 NM_THROW(CmError, "A table cannot be an archive of itself or of a table without a name.");
             // Nobody would find the recordings of an archive's archives.
-            if (const CmTablePtr live = mContext.tables.FindTable(liveName); live && !live->IsLiveTable())
-                NM_THROW(CmError, "Table '" + liveName + "' is not a live table.");
+            const CmTablePtr live = mContext.tables.FindTable(liveName);
+            if (live && !live->IsLiveTable()) NM_THROW(CmError, "Table '" + liveName + "' is not a live table.");
+            // What was away follows its camera whatever that is called.
+            if (!live && !followed) CheckNewName(liveName);
             const auto reserve = [&](const std::string& each) {
                 scope.ReserveTable(each);
                 const CmTablePtr table = mContext.tables.FindExistingTable(each);
@@ -255,23 +267,30 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
             for (const NmFile::CmDirectory& folder : repairs)
                 if (reserved.insert(folder.GetName()).second) scope.ReserveTable(folder.GetName());
         }
-        const std::string archive = SplitToFreeName(name);
-        if (!archive.empty()) scope.ReserveTable(*archives.insert(archive).first);
         // The streams of one camera are often recorded into two tables from the same moment on.
         SmPlaces places{mContext.GetPlacesOfArchives(liveName, nullptr), {}};
         if (const CmTablePtr live = mContext.tables.FindTable(liveName)) places.taken.insert(live->GetRecordingPlace());
         // If the server is killed before all have changed, the stickers still have to lock those that have.
         if (!repairs.empty()) mContext.stickers.InheritStickers(liveName, name, AllTime);
-        for (const std::string& each : archives) PassOnStickers(*mContext.tables.FindExistingTable(each), liveName);
-        PassOnStickers(*mContext.tables.FindExistingTable(name), liveName);
-        mContext.stickerStore.SaveStickers();
+        const auto passOnStickers = [&](const CmNameSet& tables) {
+            for (const std::string& each : tables) PassOnStickers(*mContext.tables.FindExistingTable(each), liveName);
+            mContext.stickerStore.SaveStickers();
+        };
+        passOnStickers(archives);
         // Earlier changes concern other recordings of that name, and may still wait for a repair in this bank.
         const CmTimeStamp place = followed.value_or(mContext.archiveMap.GetHighestPlace());
         for (const NmFile::CmDirectory& folder : repairs)
             mLifeCycle.ChangeLiveTableOfRepair(folder, name, liveName, place);
         // One is open at a time, because a camera can have more archives than the process has descriptors.
-        for (const std::string& each : archives)
+        const auto change = [&](const std::string& each) {
             ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName, places, place);
+        };
+        std::ranges::for_each(archives, change);
+        // This ends the recording. So it comes last, because a camera can have so many archives that they take a while.
+        const std::string archive = SplitToFreeName(name);
+        if (!archive.empty()) scope.ReserveTable(archive);
+        passOnStickers({archive.empty() ? name : archive});
+        if (!archive.empty()) change(archive);
 
         const CmTableLease table(mContext.tables, name);
         if (isCamera) LeaveSettingsTo(liveName, table.Get());
