@@ -685,7 +685,7 @@ TEST_F(StorageExport, VideoThatCannotBeDecodedIsVerifiedToo) {
     }
 }
 
-TEST_F(StorageExport, OthersCanCheckTheSignaturesWithOpenSsl) {
+TEST_F(StorageExport, OthersCanCheckTheSignatures) {
     mCamera.AddRecords(MakePictures(0, 15));
     const std::string certificate = CmProgram({"bash", MAKE_CERTIFICATE, "Police & Co"}).ReadAll();
     const std::string sign = "<signing exported_signatures='generate'>" + certificate + "</signing>";
@@ -713,6 +713,16 @@ TEST_F(StorageExport, OthersCanCheckTheSignaturesWithOpenSsl) {
     EXPECT_EQ(check("other"), "3 records verified with the key " + fingerprint +
                                   "The certificate file has another key: " +
                                   CmProgram({"python3", SCRIPT, certificateOf("other")}).ReadAll());
+    const std::string last = mFolder / "played/3.signature", signature = ReadText(last);
+    constexpr std::size_t size = 64;  // Of the two numbers, for the keys that MAKE_CERTIFICATE makes.
+    const std::size_t numbers = signature.find(" 1 5 1 2\n") - size;
+    for (const std::string& forged :
+         {signature.substr(numbers, size - 1) + '?', std::string(size, '\0'), std::string(size, '\xFF'),
+          std::string(size / 2, '\0') + std::string(size / 2, '1')}) {
+        WriteText(last, std::string(signature).replace(numbers, size, forged));
+        EXPECT_EQ(check("case"), "The last signature does not verify\n");
+    }
+    WriteText(last, signature);
     fs::copy(mFolder / "played/3-1.packet", mFolder / "played/4-1.packet");
     EXPECT_EQ(check("case"), "Record 4 has no signature\n");
     WriteText(mFolder / "played/2-4.packet", ReadText(mFolder / "played/2-4.packet") + ".");
@@ -861,6 +871,13 @@ TEST_F(StorageExport, NobodyCanChangeAnExportWithoutTheKey) {
          }},
         {"Table hidden by a marker",
          [&](const auto& forged) { WriteText(findArchives(forged)[1] + "/temporary.txt", ""); }},
+        {"Table hidden by a damaged copy of its settings",
+         [&](const auto& forged) {
+             const std::string table = findArchives(forged)[1];
+             fs::remove(table + "/config.xml");
+             WriteText(table + "/config_copy.xml",
+                       ReplaceAll(ReadText(table + "/config_copy.xml"), "crc32 ", "crc32 0"));
+         }},
         {"Table hidden by an empty folder",
          [&](const auto& forged) { fs::create_directory(findArchives(forged)[1] + "/" + MediaColumnName + "/more"); }},
         {"Table hidden by an unknown algorithm",
@@ -964,6 +981,14 @@ TEST_F(StorageExport, TheScriptCountsTheRecordsThatArePlayed) {
              fs::create_directory_symlink(bank + "/Kran", changed + "Kran");
          },
          true},
+        {"ExportOfAnEarlierVersion",
+         [](const auto& changed) {
+             const std::string file = changed + "Kran/config.xml", text = ReadText(file);
+             const std::size_t begin = text.find("<entry key=\"table:recorded");
+             WriteText(file, std::string(text).erase(begin, text.find('\n', begin) - begin));
+             fs::remove(changed + "Kran/config_copy.xml");
+         },
+         false},
         {"LostSequences", [](const auto& changed) { fs::remove_all(changed + "Kran/" + CommitSequenceColumnName); },
          false},
         // The primary index does not fit then, so players repair the column.

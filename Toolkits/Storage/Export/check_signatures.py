@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Checks the signatures of an exported table with OpenSSL alone, as the page "Exported tables" describes.
+"""Checks the signatures of an exported table, as the page "Exported tables" describes. Needs only Python 3.8 or later.
 
     check_signatures.py TABLE                checks all records, and prints the fingerprint of the key that signed them
     check_signatures.py CERTIFICATE FOLDER   does the same for records that were played
@@ -22,9 +22,7 @@ import os
 import pathlib
 import re
 import struct
-import subprocess
 import sys
-import tempfile
 from xml.etree import ElementTree
 
 
@@ -62,12 +60,13 @@ SETTINGS = (element("description") + element("group") + element("encryption", EN
 TABLES = element("table", element("name") + element("size", NUMBER) + SETTINGS, "*") + r"\s*"
 DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="no" ?>'
 BANK = '<bank version="1.2">'
-SETTINGS_FILE = re.compile(
-    rf"{re.escape(DECLARATION)}\s*{re.escape(BANK)}({SETTINGS}|{TABLES})</bank>\s*(<!-- crc32 \w+ -->)?", re.ASCII)
+SETTINGS_FILE = rf"{re.escape(DECLARATION)}\s*{re.escape(BANK)}%s</bank>\s*(<!-- crc32 \w+ -->)?"
 # The text archive of a signature up to its bytes, and what is between them and the signer; see doc/database-signing.md.
 SIGNED = re.compile(rb"1 2\n0 (?:11|64) (\w+) 0 0 \d+(?: 0){7}((?: \d+ \d+ 64 \w{64})+) ")
 SIGNER = re.compile(rb" ([01]) 5 1 2\n1 ")
 HEADER = struct.Struct("<QQQIHBB")  # See doc/database-record.md.
+DSA = bytes.fromhex("2a8648ce380401")  # The object identifier 1.2.840.10040.4.1.
+JUNCTION = 0xA0000003  # What Windows calls a link to a folder that is not a symbolic one.
 LARGEST_CORRECTION = 10_000  # Milliseconds by which a recorder may have moved a camera's time.
 LARGEST_DELAY = 60_000  # Milliseconds by which a record may end after its packets. Players ignore that much.
 
@@ -90,27 +89,60 @@ def digest(data):
     return hashlib.sha256(data).hexdigest().upper().encode()
 
 
-def to_der(signature):
-    def integer(half):
-        value = int.from_bytes(half, "big")
-        length = value.bit_length() // 8 + 1
-        return bytes([0x02, length]) + value.to_bytes(length, "big")
+def read_der(data, *tags):
+    """Returns the contents of the elements that the data consist of. Refuses other tags, and sizes in a longer form."""
+    contents = []
+    for tag in tags:
+        has_long_size = data[1] > 0x80  # The other bits count the bytes of the size then.
+        start = 2 + has_long_size * (data[1] - 0x80)
+        size = int.from_bytes(data[2:start], "big") if has_long_size else data[1]
+        is_shortest = size >= 0x80 and data[2] != 0 if has_long_size else size < 0x80
+        if data[0] != tag or not is_shortest or start + size > len(data):
+            sys.exit("The signatures have no valid DSA key")
+        contents.append(data[start:start + size])
+        data = data[start + size:]
+    if data:
+        sys.exit("There is something behind the key of the signatures")
+    return contents
 
-    middle = len(signature) // 2
-    body = integer(signature[:middle]) + integer(signature[middle:])
-    return bytes([0x30, len(body)]) + body
+
+def read_key(key):
+    """Returns the numbers p, q, g and y of a DSA key in the form X.509 SubjectPublicKeyInfo."""
+    integer, bits, identifier, sequence = 0x02, 0x03, 0x06, 0x30
+    algorithm, public = read_der(*read_der(key, sequence), sequence, bits)
+    name, parameters = read_der(algorithm, identifier, sequence)
+    contents = read_der(parameters, integer, integer, integer) + read_der(public[1:], integer)
+    p, q, g, y = numbers = [int.from_bytes(content, "big") for content in contents]
+    if (name != DSA or public[0] != 0 or p.bit_length() > 10_000 or q.bit_length() not in (160, 224, 256)
+            or [number.to_bytes(number.bit_length() // 8 + 1, "big") for number in numbers] != contents
+            or not all(1 < number < p and pow(number, q, p) == 1 for number in (g, y))):
+        sys.exit("The signatures have no valid DSA key")
+    return numbers
 
 
 def verifies(key, signature, text):
-    with tempfile.TemporaryDirectory() as scratch:
-        pathlib.Path(scratch, "key.der").write_bytes(key)
-        pathlib.Path(scratch, "signature.der").write_bytes(to_der(signature))
-        command = "openssl dgst -sha1 -keyform DER -verify key.der -signature signature.der".split()
-        return subprocess.run(command, cwd=scratch, input=text, capture_output=True, check=False).returncode == 0
+    """Checks a DSA signature with SHA-1; see FIPS 186-4, section 4.7. On some systems, OpenSSL refuses to do it."""
+    p, q, g, y = read_key(key)
+    middle = len(signature) // 2
+    r, s = int.from_bytes(signature[:middle], "big"), int.from_bytes(signature[middle:], "big")
+    if not (0 < r < q and 0 < s < q):
+        return False
+    inverse, number = pow(s, -1, q), int.from_bytes(hashlib.sha1(text).digest(), "big")
+    return pow(g, number * inverse % q, p) * pow(y, r * inverse % q, p) % p % q == r
 
 
 def fingerprint(key):
     return ":".join(f"{byte:02X}" for byte in hashlib.sha256(key).digest())
+
+
+def to_path(argument):
+    """Returns the absolute path. Without a prefix, Windows opens none that has more than 259 characters."""
+    if os.name != "nt":
+        return pathlib.Path(argument).absolute()
+    path = os.path.abspath(argument)
+    if path.startswith("\\\\?\\"):
+        return pathlib.Path(path)
+    return pathlib.Path("\\\\?\\UNC" + path[1:] if path.startswith("\\\\") else "\\\\?\\" + path)
 
 
 def read_played(folder):
@@ -186,17 +218,20 @@ def check_times(begin, end, packets):
         sys.exit("A record has another time than its packets")
 
 
-def read_settings(path):
+def read_settings(path, form):
     """Returns the settings of a table, or of each table in cache.xml. Players could read another form otherwise."""
     def has_repetition(parent):
         return len({(child.tag, child.get("key"), child.findtext("name")) for child in parent}) != len(parent)
 
-    text = path.read_text("utf-8") if path.exists() else ""
+    try:
+        text = path.read_text("utf-8")
+    except FileNotFoundError:
+        return []
     start, _, rest = text.partition(BANK)
     if start.strip("\0\t\n ") in ("", DECLARATION) and "</bank" not in rest:
         return []  # Players also pass over a file that an interrupted export has left incomplete.
     root = ElementTree.fromstring(text)
-    if not SETTINGS_FILE.fullmatch(text) or any(map(has_repetition, root.iter())):
+    if not re.fullmatch(SETTINGS_FILE % form, text, re.ASCII) or any(map(has_repetition, root.iter())):
         sys.exit(f"{path} is not as an export writes it")
     return root.findall("table") or [root]
 
@@ -219,14 +254,17 @@ def check_part(part, sources, settings):
     """Returns whether the part is live, and its place in the order of recording. Refuses what players may leave out."""
     is_live = sources == {b""}
     places = {each.findtext("meta_data/entry[@key='table:recorded']", "") for each in settings}
+    if is_live and places == {""}:  # Earlier exports had no places. Players use the time of the last record instead.
+        ends = [end for column in filter(pathlib.Path.is_dir, part.iterdir()) for _, end, *_ in read_index(column)]
+        places = {str(to_milliseconds(max(ends)))}
     if len(sources) != 1 or len(places) != 1 or not re.fullmatch("[0-9]{1,14}", *places):
-        sys.exit(f"{part} has no settings, or some that contradict each other")
+        sys.exit(f"The settings of {part} contradict each other")
     if not is_live and not re.fullmatch(re.escape(*sources) + ARCHIVE, os.fsencode(part.name).lower()):
         sys.exit(f"{part} has another name than an export gives it")
     if any(each.find("encryption") is not None for each in settings):
         sys.exit("The table is encrypted. Copy it first, with an export that includes the signatures")
     for path in part.rglob("*"):
-        if not FILES.fullmatch(str(path.relative_to(part)) + "/" * path.is_dir()):
+        if not FILES.fullmatch(path.relative_to(part).as_posix() + "/" * path.is_dir()):
             sys.exit(f"{path} does not belong to an export")
     for each in settings:
         if (each.tag == "table" or each.find("column") is not None) and not has_times(each, part, is_live):
@@ -236,25 +274,33 @@ def check_part(part, sources, settings):
 
 def find_parts(table):
     """Returns the folders that are played as this table, in the order in which they were recorded."""
-    # Names are compared as bytes, of which only the letters A to Z have no case.
-    bank, table_name, parts = table.parent, os.fsencode(table.name).lower(), {}
-    if RESERVED.fullmatch(table_name):
-        sys.exit(f"{table} does not end with the name of a table")
+    bank, parts = table.parent, {}
     if table.samefile("."):
         sys.exit("The working directory could be behind a link. Go to the exported folder, and name the table")
     for path in bank.rglob("*"):
-        if path.is_symlink() or not (path.is_dir() or path.is_file()):
+        is_junction = getattr(path.lstat(), "st_reparse_tag", 0) == JUNCTION
+        if path.is_symlink() or is_junction or not (path.is_dir() or path.is_file()):
             sys.exit(f"{path} is a link or a special file")
     folders = {os.fsencode(path.name): path for path in bank.iterdir() if path.is_dir() and path.name != "lost+found"}
-    cached = {each.findtext("name").encode(): [each] for each in read_settings(bank / "cache.xml")}
+    # Names are compared as bytes, of which only the letters A to Z have no case. Some disks find a folder by others.
+    table_name = os.fsencode(table.name)
+    if table_name not in folders:
+        table_name = next((name for name, path in folders.items() if path.samefile(table)), b"")
+    table_name = table_name.lower()
+    if RESERVED.fullmatch(table_name):
+        sys.exit(f"{table} does not end with the name of a table")
+    cached = {each.findtext("name").encode(): [each] for each in read_settings(bank / "cache.xml", TABLES)}
     if len(set(map(bytes.lower, folders))) != len(folders) or not cached.keys() <= folders.keys():
         sys.exit(f"{bank} must have one folder for each table, and none that differs in case")
     for name, path in folders.items():
-        settings = read_settings(path / "config.xml") + read_settings(path / "config_copy.xml") + cached.get(name, [])
+        own = read_settings(path / "config.xml", SETTINGS)
+        settings = own + read_settings(path / "config_copy.xml", SETTINGS) + cached.get(name, [])
         sources = {each.findtext("archive_source", "").encode().lower() for each in settings}
         if (path / "repair.txt").exists():
             sources.add((path / "repair.txt").read_bytes().lower())  # A repair makes the folder an archive of this.
         if table_name in {name.lower(), *sources}:
+            if not own:  # Players could take the others for damaged, and leave out the folder.
+                sys.exit(f"{path} has no readable config.xml")
             parts[path] = check_part(path, sources, settings)
     if len({place for _, place in parts.values()}) != len(parts):
         sys.exit("Two parts of the table have the same place in the order of recording")
@@ -300,7 +346,7 @@ def main(certificate, records):
 if __name__ == "__main__":
     if len(sys.argv) not in (2, 3):
         sys.exit(__doc__)
-    path, *played = [pathlib.Path(argument).absolute() for argument in sys.argv[1:]]
+    path, *played = map(to_path, sys.argv[1:])
     file = path / SIGNATURES / "Public Key Certificate.xml" if path.is_dir() else path
     if not file.exists():
         sys.exit(f"{path} is neither a signed table nor a certificate file")
@@ -310,5 +356,7 @@ if __name__ == "__main__":
             main(key_in_file, read_table(path) if path.is_dir() else read_played(*played))
         else:
             print(fingerprint(key_in_file))
+    except PermissionError as error:  # Such as a folder that Windows has made on the disk.
+        sys.exit(f"{error.filename} cannot be read. Copy the exported tables into a folder of their own")
     except Exception as error:  # pylint: disable=broad-except
         sys.exit(f"Something is missing or damaged: {error!r}")
