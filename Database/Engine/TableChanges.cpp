@@ -23,15 +23,6 @@ SmTableEncryption MakeEncryption(const SmEncryptionRequest& request) {
     return {request.algorithm, request.sizeToEncrypt, AdjustPasswordToKeyLength(request.password, request.algorithm)};
 }
 
-// Throws if no table can be created with this name, as CmTableLifeCycle does. Its archives have longer names.
-void CheckNewName(const std::string& name) {
-    constexpr std::size_t longest = 220;
-    CheckTableName(name);
-    if (name.size() > longest)
-        NM_THROW(CmError,
-                 "The table name '" + name + "' is too long. It may have up to " + std::to_string(longest) + " bytes.");
-}
-
 bool IsStored(const CmTableBank& tableBank, const SmTableConfiguration& configuration) {
     bool stored = false;
     Attempt([&] {
@@ -42,6 +33,17 @@ bool IsStored(const CmTableBank& tableBank, const SmTableConfiguration& configur
 }
 
 }  // namespace
+
+void CheckNewTableName(const std::string& name) {
+    // A folder's name may have 255 bytes. Archives append "_ARCHIVE_" or "_LOCAL_", a time and possibly a number.
+    constexpr std::size_t longest = 220;
+    if (name.size() > longest)
+        NM_THROW(CmTableError,
+                 "The table name '" + name + "' is too long. It may have up to " + std::to_string(longest) +
+                     " bytes, because the names of its archives are longer.",
+                 CmTableError::Open);
+    CheckTableName(name);
+}
 
 std::string AdjustPasswordToKeyLength(std::string password, encryption_algorithm_t algorithm) {
     constexpr char replacementForZero = 1;
@@ -243,7 +245,7 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
             const CmTablePtr live = mContext.tables.FindTable(liveName);
             if (live && !live->IsLiveTable()) NM_THROW(CmError, "Table '" + liveName + "' is not a live table.");
             // What was away follows its camera whatever that is called.
-            if (!live && !followed) CheckNewName(liveName);
+            if (!live && !followed) CheckNewTableName(liveName);
             const auto reserve = [&](const std::string& each) {
                 scope.ReserveTable(each);
                 const CmTablePtr table = mContext.tables.FindExistingTable(each);
@@ -276,6 +278,10 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
             for (const std::string& each : tables) PassOnStickers(*mContext.tables.FindExistingTable(each), liveName);
             mContext.stickerStore.SaveStickers();
         };
+        // The recorder can still commit buffered records in these.
+        CmNameSet last;
+        for (const std::string& each : mContext.archiveMap.GetBufferedArchives(name))
+            if (archives.erase(each) != 0) last.insert(each);
         passOnStickers(archives);
         // Earlier changes concern other recordings of that name, and may still wait for a repair in this bank.
         const CmTimeStamp place = followed.value_or(mContext.archiveMap.GetHighestPlace());
@@ -288,9 +294,10 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
         std::ranges::for_each(archives, change);
         // This ends the recording. So it comes last, because a camera can have so many archives that they take a while.
         const std::string archive = SplitToFreeName(name);
-        if (!archive.empty()) scope.ReserveTable(archive);
-        passOnStickers({archive.empty() ? name : archive});
-        if (!archive.empty()) change(archive);
+        if (!archive.empty()) scope.ReserveTable(*last.insert(archive).first);
+        PassOnStickers(*mContext.tables.FindExistingTable(name), liveName);
+        passOnStickers(last);
+        std::ranges::for_each(last, change);
 
         const CmTableLease table(mContext.tables, name);
         if (isCamera) LeaveSettingsTo(liveName, table.Get());

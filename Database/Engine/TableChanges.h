@@ -14,6 +14,8 @@
 
 namespace NmDatabase {
 
+// Throws if no table can be created with this name.
+void CheckNewTableName(const std::string& name);
 // Turns a password into a key of a length that the algorithm accepts. An empty password stays empty. The result is
 // stored with the table, so the rule can never change.
 std::string AdjustPasswordToKeyLength(std::string password, encryption_algorithm_t algorithm);
