@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "Testing/ImageServer/Messages.h"
+#include "Testing/ManualClock.h"
 #include "Toolkits/ImageServerProtocol/StreamsForTests.h"
 
 namespace NmImageServer {
@@ -103,6 +104,26 @@ TEST(MessageReader, FramesTheStreamHoweverItIsCut) {
         for (const std::size_t pieceSize : {1, 7, 1 << 20})
             EXPECT_EQ(DescribeStream(c.bytes, pieceSize, c.settings, c.maskVersion), c.expected)
                 << c.name << " in pieces of " << pieceSize;
+}
+
+// Each read takes `pause` seconds for 20,000 bytes.
+TEST(MessageReader, WaitsForABodyAsLongAsItMakesProgress) {
+    struct CmSlowStream final : ImTimedInputStream {
+        CmSlowStream(std::string_view text, int seconds) : bytes(text, 20'000), pause(seconds) {}
+        std::size_t Read(void* buffer, std::size_t count, const NmThread::CmDeadline& deadline) override {
+            if (!deadline.IsNever()) clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(pause));
+            return deadline.IsOver() ? 0 : bytes.Read(buffer, count, deadline);
+        }
+        NmTesting::CmManualClock clock;
+        CmPiecewiseStream bytes;
+        const int pause;
+    };
+    const std::string body(1'000'000, 'x'), bytes = Image(1, body);
+    for (const int pause : {2, 3}) {
+        CmSlowStream stream(bytes, pause);
+        CmMessageReader reader(stream, Everything);
+        EXPECT_EQ(reader.ReadMessage(2).image != nullptr, pause == 2) << pause;
+    }
 }
 
 TEST(MessageReader, LimitsTheNumberOfParts) {

@@ -43,7 +43,7 @@ struct SmTimeouts {
     Span connect = Span::FromMinutes(1);            // for the socket, the TLS handshake and the answer to "connect"
     Span peer = Span::FromMinutes(1);               // for any sign of life, even if no data is due
     Span response = Span::FromSeconds(30);          // for the answer to a move or a stop
-    Span body = Span::FromSeconds(10);              // for each read inside an image response
+    Span body = Span::FromSeconds(10);              // for each 64 KB of an image response
     Span multicastStart = Span::FromSeconds(5);     // between notices while no frame boundary has arrived yet
     Span multicastSilence = Span::FromSeconds(10);  // between notices afterwards
 };

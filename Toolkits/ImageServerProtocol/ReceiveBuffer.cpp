@@ -15,6 +15,8 @@ using NmThread::CmDeadline;
 constexpr std::size_t Capacity = 2 * MaxBlockSize;
 // For less than this, a copy is cheaper than the additional system call that the bytes after the body would need.
 constexpr std::size_t SmallestDirectRead = 16 * 1024;
+// A slow line needs longer for a large body, but it makes progress.
+constexpr std::size_t BytesPerTimeout = 64 * 1024;
 
 }  // namespace
 
@@ -61,8 +63,8 @@ std::size_t CmReceiveBuffer::TakeAvailable(char* destination, std::size_t count)
 }
 
 std::size_t CmReceiveBuffer::ReadFromSource(char* destination, std::size_t count) {
-    const CmDeadline deadline = CmDeadline::After(mBodyTimeout);
-    std::size_t done = 0;
+    CmDeadline deadline = CmDeadline::After(mBodyTimeout);
+    std::size_t done = 0, renewedAt = 0;
     try {
         while (done < count) {
             std::size_t received = 0;
@@ -75,6 +77,9 @@ std::size_t CmReceiveBuffer::ReadFromSource(char* destination, std::size_t count
             }
             if (received == 0) break;
             done += received;
+            if (done - renewedAt < BytesPerTimeout) continue;
+            renewedAt = done;
+            deadline = CmDeadline::After(mBodyTimeout);
         }
     } catch (const NmError::CmError&) {
         // The multipart parser would turn the error into one of its own, which looks like a damaged body.

@@ -29,8 +29,8 @@ public:
     // any method. Throws the stream's error, also one that an earlier Read met.
     std::string_view ReadBlock();
 
-    // Returns fewer than `count` bytes only if the body timeout passed or the stream failed. After that it returns 0
-    // until the next block has been read.
+    // Returns fewer than `count` bytes only if the stream failed, or took longer than the body timeout for 64 KB. After
+    // that it returns 0 until the next block has been read.
     std::size_t Read(void* buffer, std::size_t count, std::uint32_t mode = OwnMode) override;
     void ThrowIfStreamFailed() const;
 
