@@ -12,7 +12,7 @@ namespace {
 
 using CmLock = NmThread::CmScopedCriticalSectionLock;
 
-constexpr std::int64_t ReadTimeout = 35'000;
+constexpr std::int64_t NoLimit = -1;
 
 }  // namespace
 
@@ -89,8 +89,8 @@ bool CmBufferedLiveSourceToolkit::ThreadFunction(void*) {
     try {
         for (;;) {
             ImData* data = nullptr;
-            if (AwaitLiveData(mSource, data, ReadTimeout) != StatusSuccess || data == nullptr)
-                throw CmStreamError<ImStreamError::Read>(NM_LOCATION + ": Timeout or bad data");
+            if (AwaitLiveData(mSource, data, NoLimit) != StatusSuccess || data == nullptr)
+                throw CmStreamError<ImStreamError::Read>(NM_LOCATION + ": Bad data");
             std::unique_ptr<ImData> item(data);
             if (!mQueue.EnqueueBlocking(item.get())) throw CmBreakError<ImBreakError::Requested>();
             static_cast<void>(item.release());

@@ -1,8 +1,8 @@
 // Reads a live source ahead on a worker thread, so that a slow consumer does not stall it until the queue is full.
 //
-// An error of the source ends the worker. GetLiveData throws it once, before the items that are still queued. A source
-// that is silent for 35 seconds counts as failed. Queued items survive a stop and are delivered after the next start.
-// GetLiveData throws ImBreakError while no stream is started, and after Break until Connect or StartLiveStream.
+// An error of the source ends the worker. GetLiveData throws it once, before the items that are still queued. Queued
+// items survive a stop and are delivered after the next start. GetLiveData throws ImBreakError while no stream is
+// started, and after Break until Connect or StartLiveStream.
 //
 // Threads: one at a time, except for Break. The source receives updates while the worker is reading it.
 #pragma once

@@ -24,7 +24,7 @@ using NmError::Attempt;  // No exception of a source or a sink may end the recor
 using NmThread::CmDeadline;
 
 constexpr std::int64_t NoLimit = -1;
-constexpr std::int64_t ReadTimeout = 35'000;
+constexpr std::int64_t LongestSilence = 35'000;
 constexpr char SourceFault[] = "SourceFault";
 // Some sources mark only their key frames, or only the video beside sound.
 constexpr int ItemsBeforeComplaint = 25, ItemsBetweenProperties = 1000;
@@ -173,10 +173,10 @@ void CmChRecCompositeToolkit::RecordUntilDisconnected() {
 void CmChRecCompositeToolkit::Receive(CmRecorderStatistics& statistics, SmLoggedState& logged) {
     while (!mStop.IsSet()) {
         ImData* data = nullptr;
-        if (AwaitLiveData(GetReadSource(), data, ReadTimeout) == StatusSuccess && data != nullptr)
-            HandleItem(std::unique_ptr<ImData>(data), statistics, logged);
-        else
-            mBuffer->FlushGroup();
+        // Some cameras stop sending on an open connection, and only a new one has pictures.
+        if (AwaitLiveData(GetReadSource(), data, LongestSilence) != StatusSuccess || data == nullptr)
+            throw CmStreamError<ImStreamError::Read>("The source has delivered nothing for 35 seconds");
+        HandleItem(std::unique_ptr<ImData>(data), statistics, logged);
         WriteBufferedData();
         if (!mStop.IsSet() && statistics.IsReportDue()) statistics.ReportStatistics();
     }

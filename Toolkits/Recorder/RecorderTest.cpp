@@ -198,13 +198,33 @@ TEST_F(Recorder, CountsAndReportsOnTheMonotonicClock) {
     EXPECT_EQ(Await(*mOut.branch)->GetBeginTimeStamp(), 2);
 
     mClock.SetWallTime(NmTimeStamp::CmTimeStamp(0));
-    EXPECT_EQ(mClock.AdvanceToNextDeadline().GetSeconds(), 35);
-    EXPECT_EQ(mOut.AwaitTimes(), (CmTimes{10, 11, 12, 13, 14}));
-    mClock.AdvanceToNextDeadline();
-    EXPECT_EQ(mOut.AwaitLog(1), "ChannelRecorderReport,interval=70000,video=6,video_bytes=" +
+    for (const int time : {20, 21}) {
+        mClock.Advance(CmTimeSpan::FromSeconds(30));
+        mCamera.PushLive(MakeEvent(time));
+        if (time == 20) {
+            EXPECT_EQ(mOut.AwaitTimes(), (CmTimes{10, 11, 12, 13, 14}));
+        }
+        EXPECT_EQ(Await(*mOut.branch)->GetBeginTimeStamp(), time);
+    }
+    EXPECT_EQ(mOut.AwaitLog(1), "ChannelRecorderReport,interval=60000,video=6,video_bytes=" +
                                     std::to_string(6 * MakePicture(1, 1)->GetDataSize()) +
                                     ",audio=1,audio_bytes=" + std::to_string(MakeSound(1)->GetDataSize()) +
-                                    ",event=1,out_of_band=1,rejected=2,total=10,lost=65538");
+                                    ",event=3,out_of_band=1,rejected=2,total=12,lost=65538");
+}
+
+TEST_F(Recorder, ConnectsAgainIfTheSourceIsSilent) {
+    for (const char* settings : {"", Queued}) {
+        CmSourceScript camera;
+        camera.PushLive(MakePicture(10, 10));
+        const auto recorder = mOut.Record(camera.GetDescription(), settings);
+        EXPECT_EQ(mOut.AwaitLog(1), "Connected");
+        EXPECT_EQ(mClock.AdvanceToNextDeadline().GetSeconds(), 35);
+        EXPECT_EQ(mOut.AwaitFault(),
+                  "SourceFault: Error reading from stream! : The source has delivered nothing for 35 seconds");
+        EXPECT_EQ(mOut.AwaitTimes(), CmTimes{10});
+        camera.AwaitCalls(SmCall::Connect, 2);
+        EXPECT_EQ(mOut.AwaitLog(1), "Disconnected");
+    }
 }
 
 TEST_F(Recorder, SurvivesAnyExceptionOfTheSourceAndRetriesEveryFiveSeconds) {
@@ -246,6 +266,7 @@ TEST_F(Recorder, ReportsEachCauseOfAFaultOnce) {
     for (int i = 0; i < 30; ++i)
         mCamera.PushLive(
             CmMediaDataFactory().CreateSingleMediaData(sound->GetDataPointer(), sound->GetDataSize(), {}, nullptr));
+    mClock.AwaitWaiters(1);
     mCamera.Heal(SmCall::Connect);
     mClock.AdvanceToNextDeadline();
     EXPECT_EQ(mOut.AwaitLog(1), "Connected");
@@ -399,10 +420,6 @@ TEST_F(BufferedLiveSource, ReportsAnErrorOnceAndWithItsClass) {
     mCamera.Fail(SmCall::StopLiveStream);
     mBuffered.Disconnect();
     EXPECT_EQ(mCamera.CountCalls(SmCall::Disconnect), 1);
-    CmManualClock clock;
-    Start();
-    EXPECT_EQ(clock.AdvanceToNextDeadline().GetSeconds(), 35);
-    EXPECT_EQ(CodeOf<ImStreamError>([&] { TryRead(mBuffered, -1); }), ImStreamError::Read);
 }
 
 }  // namespace
