@@ -19,6 +19,7 @@
 #include "Toolkits/Framework/Data/ImageData.h"
 #include "Toolkits/Framework/Data/MediaDataVector.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Live/LiveStreamSelection.h"
 #include "Toolkits/Framework/Properties/ItemNotes.h"
 
 using namespace NmTesting;
@@ -58,6 +59,20 @@ struct CmExclusiveSource : ImLiveSourceToolkit {
     int mReads = 0;
 };
 
+// One that never fails.
+struct CmChoosingSource : CmExclusiveSource {
+    static inline std::atomic<int> reads{0};
+    static inline std::atomic<bool> isDefault{false};
+
+    void UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSelection> selection) override {
+        isDefault = dynamic_cast<CmDefaultStream*>(selection.get()) != nullptr;
+    }
+    std::uint32_t GetLiveData(ImData*& data, std::int64_t) override {
+        data = MakeEvent(++reads).release();
+        return StatusSuccess;
+    }
+};
+
 }  // namespace
 
 ImToolkit* CreateInstance(const char* description) {
@@ -65,6 +80,7 @@ ImToolkit* CreateInstance(const char* description) {
     if (ImToolkit* const source = CreateScriptedSource(text)) return source;
     const std::string provider = text.substr(text.find("<provider>") + 10);
     if (provider.starts_with("exclusive")) return new CmExclusiveSource;
+    if (provider.starts_with("choosing")) return new CmChoosingSource;
     return provider.starts_with("qtd") ? CreateQTDToolkit(text) : CreateZFORKToolkit(text);
 }
 void DeleteInstance(ImToolkit* toolkit) { delete toolkit; }
@@ -531,6 +547,55 @@ TEST(Fork, ASelectionReachesTheSourceBetweenTwoReads) {
         }
     }
     EXPECT_EQ(CmExclusiveSource::overlaps, 0);
+}
+
+TEST(Fork, OnlyABranchThatStreamsAloneChoosesTheStream) {
+    const CmNamedFork fork("camera", DescribeFork(Describe("source", "choosing", "")));
+    const auto tile = fork.CreateBranch();
+    tile->ConnectSimple(Patience);
+    const auto small = std::make_shared<CmAdaptiveStreamingByResolution>(320, 180);
+    const auto awaitStream = [&](bool isDefault) {
+        while (CmChoosingSource::isDefault != isDefault) Read(*tile);
+    };
+    tile->StartLiveStream(small);
+    auto recorder = fork.StartBranch();
+    awaitStream(/*isDefault=*/true);
+    tile->UpdateLiveStreamSelection(small);
+    for (const int reads = CmChoosingSource::reads; CmChoosingSource::reads < reads + 2;) Read(*tile);
+    EXPECT_TRUE(CmChoosingSource::isDefault);
+    recorder.reset();
+    tile->UpdateLiveStreamSelection(small);
+    awaitStream(/*isDefault=*/false);
+}
+
+TEST_F(ForkOverASource, ABranchThatLeavesAfterLongSilenceEndsTheConnection) {
+    CmManualClock clock;
+    const auto recorder = mFork.StartBranch(), idle = mFork.CreateBranch();
+    const auto leaveAfter = [&](int seconds) {
+        const auto tile = mFork.StartBranch();
+        clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(seconds));
+        clock.AwaitWaiters(1);
+        tile->Disconnect();
+        clock.AdvanceToNextDeadline();  // The reader's timeout.
+    };
+    for (int time = 1; time <= 3; ++time) {
+        leaveAfter(15);
+        clock.AwaitWaiters(1);
+        mCamera.PushLive(MakeEvent(time));
+        EXPECT_EQ(Read(*recorder)->GetBeginTimeStamp(), time);
+    }
+    leaveAfter(30);
+    EXPECT_THROW(Read(*recorder), ImStreamError);
+    EXPECT_EQ(mCamera.CountCalls(SmCall::Connect), 1);
+
+    idle->ConnectSimple(Patience);
+    for (int connections = 2; connections <= 3; ++connections) {
+        recorder->Disconnect();
+        recorder->ConnectSimple(Patience);
+        recorder->StartLiveStream(nullptr);
+        EXPECT_EQ(mCamera.CountCalls(SmCall::Connect), connections);
+        clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(30));
+    }
 }
 
 // Its source may have failed because there is no memory, and the reader thread must not throw.

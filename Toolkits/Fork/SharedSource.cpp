@@ -9,6 +9,7 @@
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Live/DamagedItems.h"
+#include "Toolkits/Framework/Live/LiveStreamSelection.h"
 
 namespace NmToolkit {
 namespace {
@@ -19,6 +20,9 @@ using NmThread::CmDeadline;
 
 // Updates that are not urgent wait at most this many milliseconds.
 constexpr std::int64_t ReadTimeout = 100;
+
+// Some cameras send a picture only every 15 seconds.
+constexpr auto LongestSilence = NmTimeStamp::CmTimeSpan::FromSeconds(30);
 
 // Later branches share the first one's connection. Without these, a viewer would show private areas and a recorder
 // would see no motion.
@@ -69,7 +73,7 @@ void CmSharedSource::EndTurn(SmState state) {
 void CmSharedSource::EndCycle() {
     ++mCycle;
     mConnectedBranches = mStartedBranches = 0;
-    mHasStartFailed = false;
+    mMayBeDead = false;
     mPendingSelection.reset();
 }
 
@@ -139,8 +143,8 @@ void CmSharedSource::Disconnect(SmBranchState& branch) {
     const CmLock lock(mMutex);
     for (;; mStateChanged.Wait(mMutex)) {
         if (branch.cycle != mCycle) return;
-        // After a failed start, a branch that is connected but idle must not keep the others from a new connection.
-        if (mConnectedBranches > 1 && !mHasStartFailed) {
+        // A branch that is connected but idle must not keep the others from a new connection.
+        if (mConnectedBranches > 1 && !mMayBeDead) {
             --mConnectedBranches;
             return;
         }
@@ -162,17 +166,25 @@ void CmSharedSource::StartLiveStream(SmBranchState& branch, std::shared_ptr<ImLi
         if (branch.cycle != mCycle) throw CmStreamError<ImStreamError::StartLive>();
         if (mState == SmState::Connected || mState == SmState::Reading) break;
     }
-    if (mState == SmState::Connected)
+    if (mState == SmState::Connected) {
         StartSource(branch, std::move(selection));
-    else
+    } else {
         mQueue.Join(branch.reader, CmForkQueue::SmJoin::BesideOthers);
+        if (std::exchange(mSelection, nullptr)) {
+            mPendingSelection = std::make_shared<CmDefaultStream>();
+            mHasPendingUpdates = true;
+        }
+    }
     ++mStartedBranches;
 }
 
 void CmSharedSource::StartSource(SmBranchState& branch, std::shared_ptr<ImLiveStreamSelection> selection) {
-    mHasStartFailed = false;
+    mMayBeDead = false;
+    mSelection = selection;
     std::exception_ptr error = CallSource(SmState::Starting, branch, [&] {
         mReader.Join();  // The reader of a failed cycle has ended by itself.
+        // A branch that restarts a silent stream again and again does not make it less silent.
+        if (mSilenceLimit.IsOver()) mSilenceLimit = CmDeadline::After(LongestSilence);
         ApplyPendingUpdates();
         mSource->StartLiveStream(std::move(selection));
     });
@@ -182,7 +194,7 @@ void CmSharedSource::StartSource(SmBranchState& branch, std::shared_ptr<ImLiveSt
         error = CatchError([&] { mReader.Run(this); });
         if (error) CallSource(SmState::Stopping, branch, [&] { StopSource(); });
     }
-    mHasStartFailed = error && !branch.breakRequested;
+    mMayBeDead = error && !branch.breakRequested;
     if (!error) return SetState(SmState::Reading);
     EndTurn(SmState::Connected);
     std::rethrow_exception(error);
@@ -190,7 +202,11 @@ void CmSharedSource::StartSource(SmBranchState& branch, std::shared_ptr<ImLiveSt
 
 void CmSharedSource::StopLiveStream(SmBranchState& branch) {
     const CmLock lock(mMutex);
-    if (branch.cycle != mCycle || --mStartedBranches > 0) return;
+    if (branch.cycle != mCycle) return;
+    if (--mStartedBranches > 0) {
+        mHasBranchLeft = true;
+        return;
+    }
     mStopReading = true;
     mPendingSelection.reset();
     CallSource(SmState::Stopping, branch, [&] {
@@ -199,6 +215,7 @@ void CmSharedSource::StopLiveStream(SmBranchState& branch) {
         ApplyPendingUpdates();
         StopSource();
     });
+    mMayBeDead = mSilenceLimit.IsOver();
     EndTurn(SmState::Connected);
 }
 
@@ -210,7 +227,8 @@ void CmSharedSource::StopSource() {
 void CmSharedSource::UpdateLiveStreamSelection(const SmBranchState& branch,
                                                std::shared_ptr<ImLiveStreamSelection> selection) {
     const CmLock lock(mMutex);
-    if (branch.cycle != mCycle) return;
+    if (branch.cycle != mCycle || mStartedBranches > 1) return;
+    mSelection = selection;
     mPendingSelection = std::move(selection);
     mHasPendingUpdates = true;
 }
@@ -271,7 +289,12 @@ void CmSharedSource::Read() {
             ImData* data = nullptr;
             const std::uint32_t status = AwaitLiveData(*mSource, data, ReadTimeout);
             std::unique_ptr<ImData> item(data);
-            if (status == StatusSuccess && item) mQueue.Push(std::move(item));
+            if (status == StatusSuccess && item) {
+                mQueue.Push(std::move(item));
+                mSilenceLimit = CmDeadline::After(LongestSilence);
+            } else if (mHasBranchLeft.exchange(false) && mSilenceLimit.IsOver()) {
+                throw CmStreamError<ImStreamError::Read>("The source has delivered nothing for 30 seconds");
+            }
             FollowMasks();  // A fork inside the source may have applied an update by itself, after the item or before.
         } catch (const ImBreakError&) {  // It announces a stop or an urgent update.
         } catch (const ImToolkitError&) {

@@ -9,7 +9,10 @@
 // counted.
 //
 // A connection cycle ends when the last branch disconnects or when reading fails. Both counts then return to zero, and
-// the branches of that cycle no longer count, whenever they get round to stopping and disconnecting.
+// the branches of that cycle no longer count, whenever they get round to stopping and disconnecting. Reading also fails
+// if a branch leaves a stream that has been silent for long, because only a new connection may have pictures.
+//
+// A branch chooses the stream that suits its window. So the choice is passed on only while no other branch is started.
 //
 // Thread-safe. The lock is taken before the queue's. See ImZFORKOutputSource for the meaning of the methods.
 #pragma once
@@ -81,14 +84,18 @@ private:
     std::uint64_t mConnectedBranches NM_GUARDED_BY(mMutex) = 0;
     std::uint64_t mStartedBranches NM_GUARDED_BY(mMutex) = 0;
     std::set<std::string> mGranted NM_GUARDED_BY(mMutex);
-    bool mHasStartFailed NM_GUARDED_BY(mMutex) = false;  // The connection may be dead without anybody reading it.
+    bool mMayBeDead NM_GUARDED_BY(mMutex) = false;  // The connection, which nobody is reading.
 
     CmWaitingUpdates mUpdates NM_GUARDED_BY(mMutex);
+    std::shared_ptr<ImLiveStreamSelection> mSelection NM_GUARDED_BY(mMutex);  // That of the only started branch.
     std::optional<std::shared_ptr<ImLiveStreamSelection>> mPendingSelection NM_GUARDED_BY(mMutex);
     std::atomic<bool> mHasPendingUpdates{false};  // Written under the lock. It saves the reader from taking the lock.
 
-    SmHeldMasks mMasks;  // Belongs to the thread that has the turn.
+    // These two belong to the thread that has the turn.
+    SmHeldMasks mMasks;
+    NmThread::CmDeadline mSilenceLimit = NmThread::CmDeadline::After({});  // Each item moves it.
     std::atomic<bool> mStopReading{false};
+    std::atomic<bool> mHasBranchLeft{false};  // Since the reader last looked.
     NmThread::CmThread mReader{RunReader};
 
     // A source forgets a Break that comes just before a call, and a branch's Break must not block. So the Break of the
