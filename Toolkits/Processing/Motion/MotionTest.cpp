@@ -83,6 +83,60 @@ TEST(MotionDetection, KeepsItsStateOverUpdatesUntilTheFirstComparisonAndSurvives
     EXPECT_EQ(Feed(camera, chain, 20, 35), "##########.....");
 }
 
+// The camera sends 25 pictures a second and a key frame with every fifth, and the clock advances by `step` milliseconds
+// before each picture is read. From the 20th on, the camera's clock differs by `jump`. The last three pictures come
+// when the stage has read all others. A '#' is a picture that was examined.
+struct SmLagCase {
+    const char* name;
+    int step;
+    bool isReadAtOnce;
+    std::int64_t jump;
+    const char* examined;
+};
+class CmMotionLag : public testing::TestWithParam<SmLagCase> {};
+
+TEST_P(CmMotionLag, CostsAllButKeyFrames) {
+    constexpr std::size_t lastQueued = 36;
+    const SmLagCase& c = GetParam();
+    CmClip clip = GetJumpingSquare();
+    std::int64_t keyFrameTime = 0;
+    for (std::size_t i = 20; i < clip.size(); ++i) {
+        const std::int64_t time = clip[i].time + c.jump;
+        if (clip[i].keyFrame) keyFrameTime = time;
+        clip[i] = MakeVideoPacket(SmVideoCodec::H264, clip[i].GetPayload(), time, keyFrameTime);
+    }
+    CmManualClock clock;
+    CmSourceScript camera;
+    CmTestChain chain(camera, Nest({Detection + "motion_level_grid='1x1'"}));
+    chain.Connect({PropertyKeys::HasMotion}).Start();
+    std::string examined;
+    bool hasMotion = true;
+    for (std::size_t i = 0; i < clip.size(); ++i) {
+        if (c.isReadAtOnce || i > lastQueued) {
+            EXPECT_EQ(chain.Pull(), nullptr);
+        }
+        if (c.isReadAtOnce || i == 0 || i > lastQueued)
+            camera.PushLive(CmClip(clip.begin() + i, clip.begin() + (c.isReadAtOnce || i > 0 ? i : lastQueued) + 1));
+        clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(c.step));
+        const CmItem item = chain.Pull();
+        examined += item->GetProperty(PropertyKeys::MotionLevelGrid) != nullptr ? '#' : '.';
+        hasMotion = ValueOf<ImBooleanProperty>(*item, PropertyKeys::HasMotion).value();
+    }
+    EXPECT_EQ(examined, c.examined);
+    EXPECT_FALSE(hasMotion) << "The square has stood still for long.";
+}
+constexpr char All[] = ".#######################################";
+constexpr std::int64_t Hour = 3'600'000;
+INSTANTIATE_TEST_SUITE_P(
+    , CmMotionLag,
+    testing::Values(SmLagCase{"TooSlow", 1000, false, 0, ".###.#....#....#....#....#....#....#.###"},
+                    SmLagCase{"TooSlowWhileTheCamerasClockIsSetAhead", 1000, false, Hour,
+                              ".###.#....#....#....####.#....#....#.###"},
+                    SmLagCase{"InStep", 40, false, 0, All}, SmLagCase{"FasterThanRealTime", 0, false, 0, All},
+                    SmLagCase{"SlowSource", 1000, true, 0, All},
+                    SmLagCase{"CamerasClockSetBack", 40, false, -Hour, ".###################.###################"}),
+    NameOfRow);
+
 TEST(MotionDetection, KnowsNothingOfVideoThatCannotBeDecoded) {
     CmSourceScript camera;
     CmTestChain chain(camera, Nest({Detection}));

@@ -11,6 +11,7 @@
 #include "MediaProcessing/Image/Operations/ImageColorFormatConvert.h"
 #include "MediaProcessing/Image/Overlays/AlphaBlendOverlay.h"
 #include "MediaProcessing/Image/Overlays/SemitransparentMaskOverlay.h"
+#include "Primitives/Thread/DebugLine.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Data/ImageData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -21,6 +22,11 @@ namespace {
 
 using namespace NmMediaProcessing;
 using namespace PropertyKeys;
+using NmThread::CmDeadline;
+
+// In milliseconds.
+constexpr std::int64_t LongestLag = 3000;
+constexpr std::int64_t LargestStepBack = 1000;  // After a larger one, the camera's clock was set.
 
 SmDetectionResolution ReadResolution(CmStageSettings& settings) {
     const std::string name = settings.GetStringValue("detection_resolution", "");
@@ -149,15 +155,53 @@ std::optional<std::string> CmStreamMotionDetectionTransform::FindMaskingValue(co
 }
 
 std::uint32_t CmStreamMotionDetectionTransform::Pull(CmDataPtr& item, CmLiveTimeout& timeout) {
+    if (!mEnabled) return PullFromSource(item, timeout.ForNextRequest());
     return Repeat(timeout, [&]() -> std::optional<std::uint32_t> {
-        const std::uint32_t status = PullFromSource(item, timeout.ForNextRequest());
-        if (status != StatusSuccess || !mEnabled) return status;
+        std::uint32_t status = PullFromSource(item, 0);
+        if (status == StatusNone) {
+            ResetLive();  // Nothing is waiting, so the stage has caught up.
+            status = PullFromSource(item, timeout.ForNextRequest());
+        }
+        if (status != StatusSuccess) return status;
         const SmItemKind kind = GetKind(*item);
         if (kind == SmItemKind::OutOfBand) return StatusSuccess;
         if (kind == SmItemKind::Other) return StatusNone;
         item = mMode == SmMode::Detection ? Annotate(std::move(item)) : MakeOverlay(std::move(item));
         return item ? std::optional(StatusSuccess) : std::nullopt;
     });
+}
+
+void CmStreamMotionDetectionTransform::FollowLag(std::int64_t time) {
+    const CmDeadline now = CmDeadline::After({});
+    std::int64_t lag = -1;
+    if (mCaughtUp && time >= mCaughtUp->time - LargestStepBack)
+        lag = (now - mCaughtUp->clock).GetMilliseconds() - (time - mCaughtUp->time);
+    if (lag < 0) mCaughtUp = {now, time};
+    SetBehind(lag >= LongestLag || (mIsBehind && lag > 0));
+}
+
+void CmStreamMotionDetectionTransform::SetBehind(bool isBehind) {
+    if (std::exchange(mIsBehind, isBehind) == isBehind) return;
+    NmThread::WriteDebugLine(isBehind ? "Motion detection: the machine is too slow, so only key frames are examined"
+                                      : "Motion detection: all pictures are examined again");
+}
+
+void CmStreamMotionDetectionTransform::Examine(const ImData& packet) {
+    CmGenericByteData bytes = ViewPacket(packet);
+    const CmRawVideoByteDataAccess video(bytes, /*lenient=*/false, nullptr);
+    const bool dependsOnOthers = video.IsValid() && !video.IsKeyFrame();
+    if (dependsOnOthers && mIsBehind) {
+        mHasSkipped = true;
+        return;
+    }
+    // Not every camera sends another key frame, so the detection goes on as after a loss.
+    if (dependsOnOthers && mHasSkipped) {
+        const auto notes = std::make_shared<SmPacketNotes>();
+        notes->followsLoss = true;
+        bytes.SetNotes(notes);
+    }
+    if (video.IsValid()) mHasSkipped = false;
+    mDetection->CheckMotionLevel(bytes);
 }
 
 void CmStreamMotionDetectionTransform::AddMotionProperties(CmPropertySet& properties) const {
@@ -168,8 +212,9 @@ void CmStreamMotionDetectionTransform::AddMotionProperties(CmPropertySet& proper
 }
 
 CmDataPtr CmStreamMotionDetectionTransform::Annotate(CmDataPtr item) {
+    FollowLag(item->GetBeginTimeStamp());
     try {
-        for (const ImData* packet : GetPackets(*item)) mDetection->CheckMotionLevel(ViewPacket(*packet));
+        for (const ImData* packet : GetPackets(*item)) Examine(*packet);
     } catch (const NmError::CmError&) {  // The item is delivered with the last known state.
     }
     std::unique_ptr<CmMotionLevelGrid> grid;

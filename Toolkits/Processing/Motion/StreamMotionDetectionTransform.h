@@ -5,6 +5,9 @@
 // server may withhold or mask what it would otherwise send in the clear together with a mask. Every update of their
 // settings restarts the detection, but keeps the state of the motion until the first comparison. In playback neither
 // changes the items.
+//
+// The first often runs on the thread that feeds a recorder. On a machine that is too slow, the source would drop what
+// waits for too long. So a stage that has fallen behind its source examines only key frames until it has caught up.
 #pragma once
 
 #include <cstdint>
@@ -13,6 +16,7 @@
 #include <string>
 
 #include "MediaProcessing/StreamMotionDetection/StreamMotionDetection.h"
+#include "Primitives/Thread/Deadline.h"
 #include "Toolkits/Framework/Properties/ItemNotes.h"
 #include "Toolkits/Processing/Stage/StandAloneAPM.h"
 #include "Toolkits/Processing/Stage/ZKRSourceToolkit.h"
@@ -71,8 +75,16 @@ private:
         CmZKRSourceToolkit::SetMaskDrawnLater(mask);
     }
     bool DrawsMasks() const override { return mAppliesMasks; }
+    void ResetLive() override {
+        mCaughtUp.reset();
+        SetBehind(false);
+    }
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
 
+    // Compares how much the clock and the times of the items have advanced since the source last made the stage wait.
+    void FollowLag(std::int64_t time);
+    void SetBehind(bool isBehind);
+    void Examine(const ImData& packet);
     NmMediaProcessing::SmStreamMotionDetectionParameters ReadParameters();
     void AddMotionProperties(CmPropertySet& properties) const;
     CmDataPtr Annotate(CmDataPtr item);
@@ -96,6 +108,14 @@ private:
     std::unique_ptr<NmMediaProcessing::CmStreamMotionDetection> mDetection;
     NmMediaProcessing::SmPictureOrigin mExamined;
     CmStandAloneAPM mApplier;
+
+    struct SmMoment {
+        NmThread::CmDeadline clock;
+        std::int64_t time;
+    };
+    std::optional<SmMoment> mCaughtUp;  // When the stage was last level with its source, and the time of that item.
+    bool mIsBehind = false;
+    bool mHasSkipped = false;  // Pictures since the last one that was examined.
 };
 
 }  // namespace NmToolkit
