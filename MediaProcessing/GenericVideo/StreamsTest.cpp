@@ -1,6 +1,7 @@
 // Streams as cameras send them: joined late, changing, damaged, and many at once.
 #include <algorithm>
 #include <map>
+#include <random>
 #include <thread>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
@@ -356,6 +357,35 @@ TEST(Streams, AnH265KeyFrameWithoutItsFirstSliceCostsOnlyItself) {
             EXPECT_LT(GetMeanDifference(GetPixels(images[i]), GetPixels(expected)), 25);
             EXPECT_EQ(images[i].GetAttributes().skip, lost == 1 && i >= group && i < 2 * group - lost);
         }
+    }
+}
+
+// Several threads could decode the rows of one picture, and would wait for each other if a row ended early.
+TEST(Streams, H265WithWavefrontsNeverStopsForGoodAfterLosses) {
+    constexpr std::size_t group = 10, parts = 16;
+    const CmClip clip = MakeVideoClip(
+        {.codec = Codec::H265,
+         .width = 64,
+         .height = 720,
+         .pictures = 2 * group,
+         .groupLength = group,
+         .filters = "noise=alls=20:allf=t",
+         .arguments = {"-x265-params", "log-level=none:pools=2:frame-threads=1:repeat-headers=1:wpp=1:ctu=16"}});
+    std::mt19937 random(1);
+    for (int round = 0; round < 50; ++round) {
+        CmRecorder recorder({.lowDelay = true, .numberOfThreads = 8});
+        for (std::size_t i = 0; i < clip.size(); ++i) {
+            const auto payload = clip[i].GetPayload();
+            const std::size_t size = payload.size() / parts + 1;
+            Bytes received;
+            for (std::size_t from = 0; from < payload.size(); from += size) {
+                const auto part = payload.subspan(from, std::min(size, payload.size() - from));
+                if (from == 0 || random() % parts != 0) received.insert(received.end(), part.begin(), part.end());
+            }
+            recorder.Feed(
+                {NmTesting::MakeVideoPacket(Codec::H265, received, clip[i].time, clip[i / group * group].time)});
+        }
+        EXPECT_FALSE(recorder.images.empty());
     }
 }
 

@@ -109,8 +109,6 @@ private:
     static int AllocateFrame(AVCodecContext* context, AVFrame* frame, int flags);
     static int DecodeSlice(AVCodecContext* context, int (*work)(AVCodecContext*, void*), void* arguments, int* results,
                            int count, int size);
-    static int DecodeSliceRows(AVCodecContext* context, int (*work)(AVCodecContext*, void*, int, int), void* arguments,
-                               int* results, int count);
 
     // Those that return SmDecoded return NeedMore unless they fail. Pictures go to mReady.
     SmDecoded Submit(const SmCodedPicture& coded, SmUnit& unit);
@@ -154,10 +152,6 @@ private:
     Owned<AVFrame> mDelivered;  // Backs the planes of the picture returned last.
     std::vector<SmLostUnit> mLost;
 
-    // Only for H.265.
-    decltype(AVCodecContext::execute) mExecute = avcodec_default_execute;  // What DecodeSlice has replaced.
-    decltype(AVCodecContext::execute2) mExecute2 = avcodec_default_execute2;
-
     CmPictureLosses mLosses;      // Not with frame threads.
     bool mHasOwnHeaders = false;  // A unit that had only headers has come since the last picture.
     bool mLacksHeaders = false;   // Those of the current group were lost.
@@ -189,8 +183,9 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
     context->get_buffer2 = AllocateFrame;
     AllowCallbacksOnAllThreads(*context);
     context->thread_count = mOptions.threads;
-    context->thread_type =
-        HoldsNothingBack() || mLosses.HasHidden() ? FF_THREAD_SLICE : FF_THREAD_SLICE | FF_THREAD_FRAME;
+    context->thread_type = HoldsNothingBack() || mLosses.HasHidden() ? 0 : FF_THREAD_FRAME;
+    // Threads that decode the rows of one H.265 picture wait for each other forever if a row ends early.
+    if (mCodec != SmCodec::H265) context->thread_type |= FF_THREAD_SLICE;
     // Enqueue decides about pictures with missing references. Without UNALIGNED, cropping at the left edge is inexact.
     context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT | AV_CODEC_FLAG_UNALIGNED;
     if (mOptions.selection == SmPictureSelection::Reference) context->skip_frame = AVDISCARD_NONREF;
@@ -200,10 +195,7 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
         if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
     }
     mUsesFrameThreads = (context->active_thread_type & FF_THREAD_FRAME) != 0;
-    if (mCodec == SmCodec::H265 && !mUsesFrameThreads) {
-        mExecute = std::exchange(context->execute, DecodeSlice);
-        mExecute2 = std::exchange(context->execute2, DecodeSliceRows);
-    }
+    if (mCodec == SmCodec::H265 && !mUsesFrameThreads) context->execute = DecodeSlice;
     if (!mUsesFrameThreads) context->error_concealment = 0;  // It would hide what is missing.
     mThreadCount = context->thread_count;
     mContext = std::move(context);
@@ -239,17 +231,7 @@ int CmLibavEngine::DecodeSlice(AVCodecContext* context, int (*work)(AVCodecConte
                                int* results, int count, int size) {
     auto& engine = *static_cast<CmLibavEngine*>(context->opaque);
     engine.mLosses.BeginSlice();
-    const int result = engine.mExecute(context, work, arguments, results, count, size);
-    engine.mLosses.EndSlice({results, static_cast<std::size_t>(count)});
-    return result;
-}
-
-// The same for a slice whose rows are decoded by several threads.
-int CmLibavEngine::DecodeSliceRows(AVCodecContext* context, int (*work)(AVCodecContext*, void*, int, int),
-                                   void* arguments, int* results, int count) {
-    auto& engine = *static_cast<CmLibavEngine*>(context->opaque);
-    engine.mLosses.BeginSlice();
-    const int result = engine.mExecute2(context, work, arguments, results, count);
+    const int result = avcodec_default_execute(context, work, arguments, results, count, size);
     engine.mLosses.EndSlice({results, static_cast<std::size_t>(count)});
     return result;
 }

@@ -23,7 +23,8 @@ struct SmEngineOptions {
     static constexpr int AutomaticThreads = 0;
 
     int threads = 1;
-    bool lowDelay = false;  // Threads work on the slices of one picture, since working on several holds pictures back.
+    // Threads work on the slices of one picture, since working on several holds pictures back. H.265 gets one thread.
+    bool lowDelay = false;
     SmPictureSelection selection = SmPictureSelection::All;
     // A picture of which data is missing looks like the one before it. Otherwise it shows what has arrived, unless
     // anything is hidden.
