@@ -188,18 +188,21 @@ std::optional<std::int64_t> CmVideoDecoder::FindPictureTime(std::int64_t time, M
 
 bool CmVideoDecoder::DecodePicture(std::int64_t time) {
     CmImage picture;
+    SmOrigin origin;
     try {
         std::shared_ptr<CmDxSurface> surface;
         if (mPlaybackDecoder.GetSurface(CmTimeStamp(time), TimeMatch::AtOrBefore, surface) != SmPictureSearch::Found)
             return false;
         surface->GetImage(picture, /*toPlanar420=*/true);
-        mPictureOrigin = {surface->GetNotes(), surface->GetMask()};
+        origin = {surface->GetNotes(), surface->GetMask()};
     } catch (const NmError::CmError&) {
         ThrowIfBroken();
         return false;
     }
-    if (!picture.IsValid() || GetImageTime(picture) != time) return false;
+    // After losses, a picture can come out so late that its packet is forgotten.
+    if (!origin.packet || !picture.IsValid() || GetImageTime(picture) != time) return false;
     mPicture = picture;
+    mPictureOrigin = origin;
     mPictureTime = time;
     return true;
 }

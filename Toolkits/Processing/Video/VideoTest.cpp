@@ -227,6 +227,21 @@ TEST(VideoDecoder, FillsADamagedPictureWithNothingFromBeforeAGap) {
     }
 }
 
+// A picture of the groups without a key frame comes out after those of many later packets.
+TEST(VideoDecoder, PlaysOnAfterTwoLostKeyFramesInARow) {
+    CmClip clip = StampInCodingOrder(MakeVideoClip({.pictures = 48, .groupLength = 12, .bPictures = 2}));
+    for (const int lost : {34, 24, 12}) clip.erase(clip.begin() + lost);
+    for (const std::string threads : {"1", "8"}) {
+        CmSourceScript camera;
+        camera.AddRecords(clip);
+        CmTestChain chain(camera, Nest({"video_decoder number_of_threads='" + threads + "'"}));
+        const CmTimes shown = IndicesOf(chain.Connect().Walk());
+        for (const std::int64_t whole : {0, 36})
+            for (const std::int64_t index : Range(whole, whole + 12))
+                EXPECT_TRUE(std::ranges::count(shown, index) == 1) << index << ", threads " << threads;
+    }
+}
+
 TEST(VideoDecoders, DropThePicturesOfThePreambleAndPassEvents) {
     const CmClip clip = MakeVideoClip({.pictures = 15, .bPictures = 2});
     for (const std::string stage : {"video_decoder", "key_frames_only_video_decoder"}) {
