@@ -14,7 +14,7 @@ namespace NmMediaProcessing {
 namespace {
 
 using Implementation = SmDecoderImplementation;
-using NmTimeStamp::CmTimeStamp;
+using NmTimeStamp::CmTimeSpan, NmTimeStamp::CmTimeStamp;
 
 // Returns the implementation to try after `current`, or `current` if it is the last one. The first call passes the
 // configured value itself.
@@ -146,7 +146,12 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideo
     const bool beginsGroup = !repeated && packet.IsKeyFrame() && !FindsKeyFrames();
     const bool isAfterPause = packet.firstTimeStamp > mInputTime + NmTimeStamp::LongestPictureInterval;
     if (beginsGroup && (isAfterPause || mMasks.IsGapBefore(packet))) DrainAll();
-    if (beginsGroup && isAfterPause) mDecoder->Reset();
+    // If all pictures are so far apart, as where only key frames are decoded, the camera was not silent. One of them
+    // can be lost.
+    constexpr double longestSilence = 3;  // In intervals.
+    const CmTimeSpan interval = mInputTime == CmTimeStamp() ? CmTimeSpan() : packet.firstTimeStamp - mInputTime;
+    if (beginsGroup && isAfterPause && interval >= mInterval * longestSilence) mDecoder->Reset();
+    if (!repeated) mInterval = interval;
     if (!repeated) mImageIndex = mEstimatedFromIndex = mPixels = 0;
     SmFrameInfo input = DescribeNextPicture(packet);
     mInputTime = input.time;

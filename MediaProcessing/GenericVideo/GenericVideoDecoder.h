@@ -108,6 +108,7 @@ private:
     CmPictureMasks mMasks;                             // It outlives a reset, as the memory of the codec does.
     std::optional<NmTimeStamp::CmTimeStamp> mKeyTime;  // The next packets may depend on the key frame at this time.
     NmTimeStamp::CmTimeStamp mInputTime;               // That of the latest picture that the decoder got.
+    NmTimeStamp::CmTimeSpan mInterval;                 // Between the latest packet and the picture before it.
     std::deque<std::shared_ptr<CmDxSurface>> mQueue;
     NmTimeStamp::CmTimeStamp mPacketTime;
     CmSharedMaskGrid mMask;

@@ -185,18 +185,30 @@ TEST(Masks, InTheMiddleOfAPictureWithBlackBordersLeaveItsCornersAfterALoss) {
     for (const CmItem& picture : chain.Connect().Walk()) EXPECT_GT(SampleAt(*picture, 0.2, 0.05), 150);
 }
 
-// The picture before it takes its place.
+// Returns a packet that lacks the second half of its data.
+SmClipPacket CutInHalf(const SmClipPacket& packet, std::uint32_t codec, std::int64_t time) {
+    const auto payload = packet.GetPayload();
+    return MakeVideoPacket(codec, payload.first(payload.size() / 2), time, time);
+}
+
+// The picture before it takes its place, unless the camera was silent in between.
 TEST(Masks, CoverOnlyTheirPartOfADamagedKeyFrameInALiveStreamOfKeyFrames) {
-    CmClip clip =
-        MakeVideoClip({.pictures = 8, .groupLength = 2, .source = "color=c=white", .filters = "noise=c0s=20:c0f=t"});
-    const auto payload = clip[2].GetPayload();
-    clip[2] = MakeVideoPacket(SmVideoCodec::H264, payload.first(payload.size() / 2), clip[2].time, clip[2].time);
-    CmSourceScript camera;
-    camera.PushLive(clip);
-    camera.SetMask(0, 1, PrivacyMaskFromString(TopLeft));
-    const CmItems pictures = CmTestChain(camera, Nest({"key_frames_only_video_decoder"})).Start().PullAll();
-    ASSERT_EQ(pictures.size(), 4u);
-    for (const CmItem& picture : pictures) EXPECT_EQ(ReadMask(*picture), TopLeft);
+    constexpr std::uint32_t codec = SmVideoCodec::H264;
+    const CmClip white =
+        MakeVideoClip({.pictures = 6, .groupLength = 1, .source = "color=c=white", .filters = "noise=c0s=20:c0f=t"});
+    for (const int interval : {40, 10'000}) {
+        CmClip clip = StampInCodingOrder(white, codec, ClipBeginTime, interval);
+        clip[2] = CutInHalf(clip[2], codec, clip[2].time);
+        clip.erase(clip.begin() + 3);
+        clip.back() = CutInHalf(clip.back(), codec, clip.back().time + 60'000);
+        CmSourceScript camera;
+        camera.PushLive(clip);
+        camera.SetMask(0, 1, PrivacyMaskFromString(TopLeft));
+        const CmItems pictures = CmTestChain(camera, Nest({"key_frames_only_video_decoder"})).Start().PullAll();
+        ASSERT_EQ(pictures.size(), 5u);
+        for (std::size_t i = 0; i < 4; ++i) EXPECT_EQ(ReadMask(*pictures[i]), TopLeft) << i << ", " << interval;
+        EXPECT_LT(SampleAt(*pictures[4], 0.75, 0.75), 50) << interval;
+    }
 }
 
 TEST(Masks, OfAnInnerStageTakeEffectWithTheUpdate) {
