@@ -111,6 +111,8 @@ bool CmRandomAccessVideoDecoder::DecodeAhead(const std::function<bool()>& isInte
     const CmTimeStamp target = *std::exchange(mAheadTarget, std::nullopt);
     const SmRunResult result = RunTo(target, isInterrupted, surface, end);
     if (result == SmRunResult::Interrupted) mAheadTarget = target;
+    // DecodePicture can take from the group before what these lack.
+    if (surface && surface->GetMarkerFlag()) mKept.erase(mKept.begin(), mKept.upper_bound(target));
     return true;
 }
 
@@ -195,12 +197,21 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
     std::optional<CmTimeStamp> keyTime = FindTime(time, TimeMatch::AtOrBefore, SmPictures::Keys);
     mIsMixed = false;
     if (!keyTime || (mUndecodable && mUndecodable->Contains(time, *keyTime))) return SmPictureSearch::DecodingFailed;
-    bool hasReset = false;
+    bool hasReset = false, lacksData = false;
     for (CmTimeStamp start = *keyTime;;) {
         const bool continued = BeginRun(time, *keyTime, start);
         CmTimeStamp end;
         const SmRunResult result = RunTo(time, mIsInterrupted, output, end);
-        if (result == SmRunResult::Found) return SmPictureSearch::Found;
+        if (result == SmRunResult::Found) {
+            const bool isMarked = std::exchange(mIsNewRun, false) && start == *keyTime && output->GetMarkerFlag();
+            if (!isMarked || std::exchange(lacksData, true)) return SmPictureSearch::Found;
+            // The picture before an incomplete key picture takes the place of what it lacks.
+            const std::optional<CmTimeStamp> previous = FindPreviousGroup(*keyTime);
+            if (!previous) return SmPictureSearch::Found;
+            start = *previous;
+            mKept.clear();
+            continue;
+        }
         if (result == SmRunResult::Interrupted)
             NM_THROW(NmError::CmIntegrityError, "Decoding was interrupted",
                      NmError::CmIntegrityErrorCode::InvalidState);
@@ -215,7 +226,11 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
         // Continuing from the last request can fail because the previous group is damaged, or because the data ended
         // there and has grown since. The next attempt begins at the key picture.
         if (continued) continue;
-        if (result == SmRunResult::Overshot && start == *keyTime) {
+        if (lacksData && start != *keyTime) {  // The group before is damaged, too.
+            start = *keyTime;
+            continue;
+        }
+        if (result == SmRunResult::Overshot && start == *keyTime && !lacksData) {
             // The first pictures of an open group refer to the previous group, so the next attempt begins there.
             start = FindPreviousGroup(*keyTime).value_or(start);
             if (start != *keyTime) continue;
@@ -236,6 +251,7 @@ bool CmRandomAccessVideoDecoder::BeginRun(const CmTimeStamp& time, const CmTimeS
     if (!continued) {
         RestartRun();
         mReadTime = mRunKey = start;
+        mIsNewRun = true;
     } else if (mEndOfData && !mIsFlushed) {  // The recording may have grown.
         mEndOfData = false;
         if (mReadTime == mFedTime) Advance();

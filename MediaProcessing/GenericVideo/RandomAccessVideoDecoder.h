@@ -122,6 +122,7 @@ private:
 
     bool mIsMixed = false;  // The data access has mixed two recordings of the same time during the last request.
     bool mRunActive = false;
+    bool mIsNewRun = false;   // It has not found a requested picture yet.
     CmTimeStamp mRunKey;      // The key picture that the next packet depends on.
     CmTimeStamp mReadTime;    // The next packet.
     CmTimeStamp mFedTime;     // The last packet that was fed.

@@ -211,6 +211,34 @@ TEST(Masks, CoverOnlyTheirPartOfADamagedKeyFrameInALiveStreamOfKeyFrames) {
     }
 }
 
+// Going back, decoding begins at the damaged key frame, and then once more at the group before.
+TEST(Masks, CoverOnlyTheirPartOfADamagedGroupInBothDirections) {
+    for (const std::uint32_t codec : {SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4}) {
+        for (const bool isGroupBeforeLost : {false, true}) {
+            SCOPED_TRACE(std::to_string(codec) + (isGroupBeforeLost ? ", after a lost group" : ""));
+            CmClip clip = MakeVideoClip(
+                {.codec = codec, .pictures = 20, .source = "color=c=white", .filters = "noise=c0s=20:c0f=t"});
+            clip[10] = CutInHalf(clip[10], codec, clip[10].time);
+            if (isGroupBeforeLost)
+                std::fill(clip[5].bytes.begin() + static_cast<std::ptrdiff_t>(clip[5].headerLength),
+                          clip[5].bytes.end(), 0x55);
+            CmSourceScript camera;
+            camera.AddRecords(clip);
+            camera.SetMask(0, 1, PrivacyMaskFromString(TopLeft));
+            CmTestChain chain(camera, Nest({"video_decoder"}));
+            const CmTimes forwards = IndicesOf(chain.Connect().Walk());
+            CmTimes backwards;
+            for (auto status = chain->MoveLast(); status == StatusSuccess; status = chain->MovePrevious()) {
+                const CmItem picture = chain.Get();
+                backwards.insert(backwards.begin(), IndexOf(*picture));
+                EXPECT_TRUE(isGroupBeforeLost || ReadMask(*picture) == TopLeft) << backwards.front();
+                EXPECT_LT(SampleAt(*picture, 0.25, 0.25), 50) << backwards.front();
+            }
+            EXPECT_EQ(backwards, forwards);
+        }
+    }
+}
+
 TEST(Masks, OfAnInnerStageTakeEffectWithTheUpdate) {
     const std::string imposed = "set_property name='Privacy_Mask' value='2x2;10;00' value_update_key='mask'";
     for (const std::string& stages :
