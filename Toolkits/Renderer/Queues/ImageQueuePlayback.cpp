@@ -61,9 +61,11 @@ void CmImageQueuePlayback::SetSpeed(double speed) {
     {
         const CmScopedCriticalSectionLock lock(mLock);
         mClock.SetSpeed(mSpeed);
+        // A redraw while the playback stood may have left a picture of another place. Others are ordered for the other
+        // direction.
+        if ((!mDirection && mSpeed != 0) || IsBeyond(0, GetSpan())) mImages.clear();
         mDirection.reset();
         if (mSpeed != 0) mDirection = mSpeed > 0 ? SmDirection::Forward : SmDirection::Backward;
-        if (IsBeyond(0, GetSpan())) mImages.clear();  // They are ordered for the other direction.
     }
     if (mSpeed < 0) mProvider.ExpectToGoBack();
     if (!mIsPrefetching) return;

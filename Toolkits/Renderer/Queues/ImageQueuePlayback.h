@@ -30,7 +30,7 @@ public:
     void SetSpeed(double speed);
     // Sets the clock as if the playback had been at `position` `delay` milliseconds ago. Small differences are ignored.
     void Synchronize(std::int64_t position, std::int64_t delay);
-    // The time of the shown picture, or that of the clock at the ends of the recording and in gaps.
+    // The time of the shown picture, or that of the clock after a jump, at the ends of the recording and in gaps.
     std::int64_t GetPosition();
 
 private:

@@ -513,6 +513,12 @@ TEST_F(CmRecorded, AStandingPlaybackSleepsAndRedraws) {
     ASSERT_EQ(redrawn.size(), 1u);
     EXPECT_EQ(redrawn[0].time, last.time);
     EXPECT_EQ(GetRightSide(redrawn[0].surface), "green green");
+
+    queue.SetSpeed(1);
+    queue.Synchronize(TimeOfPicture(0), 0);
+    const std::vector<CmImageDetails> started = Play(queue, 5);
+    ASSERT_FALSE(started.empty()) << "It waits for the clock to reach the redrawn picture.";
+    EXPECT_LE(NumberAt(started[0].time), 1);
 }
 
 // A fisheye under the ceiling sees a floor with black lines, which are bent in its picture.
