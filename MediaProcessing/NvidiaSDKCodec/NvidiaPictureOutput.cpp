@@ -1,5 +1,7 @@
 #include "MediaProcessing/NvidiaSDKCodec/NvidiaPictureOutput.h"
 
+#include <utility>
+
 #include "MediaProcessing/HardwareInformation/DecodingDevice.h"
 #include "MediaProcessing/Image/Operations/ImageColorFormatConvert.h"
 #include "MediaProcessing/Image/Operations/ImageCrop.h"
@@ -121,6 +123,11 @@ NvidiaSurfacePtr CmNvidiaPictureOutput::CreateOutputSurface(const SmCardRows& ma
 NvidiaSurfacePtr CmNvidiaPictureOutput::CopyToStagingSurface(const SmCardRows& mapped, SmSurfaceSize size) {
     SmSurfaceSize stagingSize;
     const auto fill = IsDownscaling(size, stagingSize) ? ScaleNV12Surface : CopyNV12Surface;
+    // While a window is resized, each picture has another size, and the pools would keep them all.
+    if (std::exchange(mSurfaceSize, stagingSize) != stagingSize) {
+        mStagingPool->ReleaseFreeSurfaces();
+        mOutputPool->ReleaseFreeSurfaces();
+    }
     NvidiaSurfacePtr staging = Acquire(*mStagingPool, stagingSize, SmTextureFormat::NV12, mRange);
     RequireSuccess(fill(mStream.Get(), {mapped, size}, *staging), NM_LOCATION, "Error copying the decoded picture!");
     return staging;

@@ -56,6 +56,7 @@ private:
     const SmSharing mSharing;
     CmOwnedHandle<SmCudaStream, DestroyStream> mStream;
     std::shared_ptr<CmDxSurfacePool> mStagingPool, mOutputPool, mImagePool;
+    SmSurfaceSize mSurfaceSize;  // Of the latest picture on the card.
 };
 
 }  // namespace NmMediaProcessing

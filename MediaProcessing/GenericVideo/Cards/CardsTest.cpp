@@ -242,6 +242,24 @@ TEST(Cards, WithoutSharedTexturesPicturesArriveThroughHostMemory) {
         });
 }
 
+TEST(Cards, ACardKeepsFewSurfacesWhileAWindowIsResized) {
+    const CmClip clip = MakeVideoClip({.width = 320, .height = 240, .pictures = 60});
+    InOwnProcess([&] {
+        SmMachine machine({CardA});
+        SmVideoDecoderConfiguration configuration{.decoderImplementation = HardwareNvidia};
+        CmViewer viewer(configuration);
+        for (const NmTesting::SmClipPacket& packet : clip) {
+            configuration.targetWidth = configuration.targetHeight += 2;
+            viewer.decoder.SetConfiguration(configuration);
+            viewer.Feed({&packet, 1}).surfaces.clear();
+        }
+        EXPECT_EQ(viewer.failures, 0);
+        auto& calls = machine.nvidia.Calls();
+        EXPECT_GE(calls.GetCount("AllocatePitched"), 100u) << "Each picture has another size.";
+        EXPECT_LT(calls.GetCount("AllocatePitched") - calls.GetCount("Free"), 10u);
+    });
+}
+
 TEST(Cards, APictureThatDoesNotComeShiftsNoTime) {
     const CmClip plain = MakeVideoClip({.width = 96, .height = 64, .pictures = 5});
     const CmClip from1970 = StampInCodingOrder(plain, Codec::H264, 0);
