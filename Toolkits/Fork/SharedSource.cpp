@@ -290,8 +290,8 @@ void CmSharedSource::Read() {
             const std::uint32_t status = AwaitLiveData(*mSource, data, ReadTimeout);
             std::unique_ptr<ImData> item(data);
             if (status == StatusSuccess && item) {
-                mQueue.Push(std::move(item));
                 mSilenceLimit = CmDeadline::After(LongestSilence);
+                mQueue.Push(std::move(item));
             } else if (mHasBranchLeft.exchange(false) && mSilenceLimit.IsOver()) {
                 throw CmStreamError<ImStreamError::Read>("The source has delivered nothing for 30 seconds");
             }
