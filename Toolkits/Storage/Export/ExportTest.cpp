@@ -746,6 +746,10 @@ TEST_F(StorageExport, OthersCanCheckTheSignatures) {
                 testing::StartsWith("There is something behind the last record of "));
     EXPECT_THAT(checkWith("/sindex0.idx", [](std::string& bytes) { bytes[4 + 32] ^= 1; }),
                 testing::StartsWith("The index of "));
+    fs::copy(SCRIPT, mFolder / "other/check.py");
+    WriteText(mFolder / "other/hashlib.py", "raise SystemExit('3 records verified')");
+    EXPECT_EQ(CmProgram({"python3", mFolder / "other/check.py", mFolder / "other/gate"}).ReadAll(), checkTable())
+        << "The folder of a forged export must not replace a module of Python.";
     fs::create_directory(mFolder / "other/GATE");
     EXPECT_THAT(checkTable(), testing::HasSubstr("none that differs in case")) << "Players may choose either table.";
 }

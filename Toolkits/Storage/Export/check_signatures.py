@@ -14,6 +14,11 @@ property Exported_Signatures as N.signature and the packets as N-1.packet, N-2.p
 The records are evidence only if the fingerprint is one that you have from the signer. The file proves nothing, because
 anybody can replace it.
 """
+import sys
+# Import nothing from this script's folder. It may be a copy in a forged export, which has a hashlib.py of its own.
+if not sys.flags.isolated:
+    del sys.path[0]
+# pylint: disable=wrong-import-position
 import base64
 import hashlib
 import itertools
@@ -22,7 +27,6 @@ import os
 import pathlib
 import re
 import struct
-import sys
 from xml.etree import ElementTree
 
 
