@@ -723,6 +723,8 @@ TEST_F(StorageExport, OthersCanCheckTheSignatures) {
         EXPECT_EQ(check("case"), "The last signature does not verify\n");
     }
     WriteText(last, signature);
+    WriteText(mFolder / "played/.DS_Store", "icon");
+    EXPECT_EQ(check("case"), "3 records verified with the key " + fingerprint);
     fs::copy(mFolder / "played/3-1.packet", mFolder / "played/4-1.packet");
     EXPECT_EQ(check("case"), "Record 4 has no signature\n");
     WriteText(mFolder / "played/2-4.packet", ReadText(mFolder / "played/2-4.packet") + ".");

@@ -151,7 +151,7 @@ def to_path(argument):
 
 def read_played(folder):
     """Yields the signature and the packets of each record. The signature is None if the record has none."""
-    for record in range(1, len({file.stem.split("-")[0] for file in folder.iterdir()}) + 1):
+    for record in range(1, len({file.stem.split("-")[0] for file in folder.glob("[0-9]*")}) + 1):
         signature = folder / f"{record}.signature"
         count = len(list(folder.glob(f"{record}-*.packet")))
         packets = [(folder / f"{record}-{packet + 1}.packet").read_bytes() for packet in range(count)]
