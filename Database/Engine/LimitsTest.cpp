@@ -113,7 +113,7 @@ private:
 
 TEST_F(FullDisks, LoseOnlyAFewArchivesIfThatFreesNoSpace) {
     constexpr std::uint64_t limit = 300 * Kilobyte;
-    constexpr std::size_t count = 20;
+    constexpr std::size_t count = 100;
     db.configuration.forceDeleteLimit = limit;
     for (const bool isForCopy : {false, true}) {
         SCOPED_TRACE(isForCopy ? "for a copy" : "for the limit");
@@ -125,7 +125,7 @@ TEST_F(FullDisks, LoseOnlyAFewArchivesIfThatFreesNoSpace) {
         std::optional<CmSnapshot> snapshot(db.folder.GetPath());
         disk.Fill(isForCopy ? limit + 50 * Kilobyte : limit - Kilobyte);
         const auto live = [&] {
-            for (int minute = 0; minute < 30; ++minute) {
+            for (int minute = 0; minute < 35; ++minute) {
                 if (minute % 10 == 5) Start();
                 if (isForCopy) db->Public_TriggerArchivingOfBank(db.GetPath("a"));
                 Tick();
@@ -134,7 +134,7 @@ TEST_F(FullDisks, LoseOnlyAFewArchivesIfThatFreesNoSpace) {
         };
         live();
         const std::size_t left = CountArchives("a");
-        EXPECT_GE(left, count - 4);
+        EXPECT_GE(left, count / 2) << "The server was started four times.";
         EXPECT_TRUE(db.events.GetProblems().Has(SmEventId::NothingToDelete, db.GetPath("a")));
         snapshot.reset();
         live();

@@ -1,6 +1,7 @@
 #include "Database/Retention/DatabaseArchiver.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <unordered_map>
 
@@ -19,6 +20,10 @@ constexpr CmTimeSpan IgnoredClockError = CmTimeSpan(0, 2), TimeToCorrectTheClock
 
 // A folder and a configuration, and for each column a folder, an index and a file with records.
 constexpr std::uint64_t LeastFilesInArchive = 8;
+// See SmRounds.
+constexpr CmTimeSpan FirstPause = CmTimeSpan::FromSeconds(5);
+constexpr int PauseGrowth = 5;
+constexpr unsigned LaterRounds = 4, MostRoundsInVain = 4;
 // An archive that could not be moved is tried again at once, and then after pauses that grow to an hour.
 constexpr unsigned MostDoublings = 12;
 constexpr CmTimeSpan LongestPause = CmTimeSpan::FromSeconds(1 << MostDoublings);
@@ -34,12 +39,6 @@ SmEventId GetBankLimitEvent(bool archive, bool tooOld, bool tooLarge) {
 }
 
 }  // namespace
-
-SmDiskUsage GetUsage(const std::vector<SmBankDiskSpace>& banks) {
-    SmDiskUsage usage{.available = banks.front().availableSpace, .banks = banks.size()};
-    for (const SmBankDiskSpace& each : banks) usage.used += each.bank->GetUsedSpace();
-    return usage;
-}
 
 void SeparateQuotas(std::vector<SmBankDiskSpace>& banks) {
     constexpr std::uint64_t tolerance = 1 << 30;  // The disk is in use while one bank after the other asks it.
@@ -101,35 +100,43 @@ std::uint64_t CmDatabaseArchiver::CountQueuedDeletions(const SmBank& bank) const
     return bytes;
 }
 
-CmFreedSpace& CmDatabaseArchiver::GetFreedSpace(const std::wstring& volume) {
-    return mFreedSpace.try_emplace(volume, mLimits.forceDeleteLimit).first->second;
-}
-
 // Predicts what will be available once the queued deletions are done and the running copies are complete.
-CmDatabaseArchiver::SmPrediction CmDatabaseArchiver::PredictSpace(const std::vector<SmBankDiskSpace>& banks) {
-    const std::wstring& volume = banks.front().volumeName;
+CmDatabaseArchiver::SmPrediction CmDatabaseArchiver::PredictSpace(const SmBankDiskSpace& disk) {
+    const std::wstring& volume = disk.volumeName;
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    CmFreedSpace& freed = GetFreedSpace(volume);
-    freed.Note(GetUsage(banks));
-    std::uint64_t available = banks.front().availableSpace + freed.GetExpected();
+    EndRounds(disk);
+    std::uint64_t available = disk.availableSpace;
     std::erase_if(mDeletions, [&](const auto& each) { return !mServices.tasks.IsDeleteTaskQueued(each.first); });
     for (const auto& [name, deletion] : mDeletions)
         if (deletion.volume == volume) available += deletion.size;
-    return {available - std::min(available, mCopies[volume]), freed.IsInVain(), freed.MayDelete()};
+    return {available - std::min(available, mCopies[volume]), std::ranges::any_of(mRounds, [&](const auto& each) {
+                return each.first.first == volume && each.second.inVain >= MostRoundsInVain;
+            })};
 }
 
-bool CmDatabaseArchiver::MayFreeSpace(const std::vector<SmBankDiskSpace>& banks, const std::string& archive) {
+unsigned CmDatabaseArchiver::BeginRound(const std::wstring& volume, std::uint64_t limit, std::uint64_t wanted) {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    CmFreedSpace& freed = GetFreedSpace(banks.front().volumeName);
-    freed.Note(GetUsage(banks));
-    if (!freed.MayDelete()) mAttempts.erase(archive);
-    return freed.MayDelete();
+    SmRounds& rounds = mRounds[{volume, limit}];
+    if (!rounds.next.IsOver()) return 0;
+    rounds.wanted = wanted;
+    rounds.isCounted = false;
+    return rounds.inVain == 0 ? 1 : LaterRounds;
 }
 
-void CmDatabaseArchiver::NoteFreedSpace(const SmDiskUsage& before, std::uint64_t size,
-                                        const std::vector<SmBankDiskSpace>& banks) {
+void CmDatabaseArchiver::EndRounds(const SmBankDiskSpace& disk) {
+    std::erase_if(mRounds, [&](const auto& each) {
+        return each.first.first == disk.volumeName &&
+               each.second.wanted + mCopies[disk.volumeName] <= disk.availableSpace;
+    });
+}
+
+void CmDatabaseArchiver::NoteDeletion(const SmBankDiskSpace& disk, std::uint64_t limit, bool hasFreedSpace) {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    GetFreedSpace(banks.front().volumeName).NoteDeletion(before, size, GetUsage(banks));
+    EndRounds(disk);
+    const auto found = mRounds.find({disk.volumeName, limit});
+    if (hasFreedSpace || found == mRounds.end() || std::exchange(found->second.isCounted, true)) return;
+    SmRounds& rounds = found->second;
+    rounds.next = NmThread::CmDeadline::ExactlyAfter(FirstPause * std::pow(PauseGrowth, rounds.inVain++));
 }
 
 bool CmDatabaseArchiver::EnforceLimits(std::vector<SmBankDiskSpace> banks) {
@@ -143,7 +150,7 @@ bool CmDatabaseArchiver::EnforceLimits(std::vector<SmBankDiskSpace> banks) {
     for (const SmBankDiskSpace& entry : banks) volumes[entry.volumeName].push_back(entry);
 
     for (auto& [name, entries] : volumes) {
-        const auto [available, isInVain, mayDelete] = PredictSpace(entries);
+        const auto [available, isInVain] = PredictSpace(entries.front());
         std::erase_if(entries, [](const SmBankDiskSpace& entry) { return !entry.bank->IsWritable(); });
         if (entries.empty()) continue;
         // Banks come and go, so the one that has reported the disk's problem also reports its end.
@@ -155,9 +162,12 @@ bool CmDatabaseArchiver::EnforceLimits(std::vector<SmBankDiskSpace> banks) {
         for (const SmBankDiskSpace& entry : entries) AddBank(banksByPlace, entry);
         const bool mustDelete = available < mLimits.forceDeleteLimit;
         const std::uint64_t wanted = mustDelete ? mLimits.forceDeleteLimit : mLimits.forceArchiveLimit;
-        const bool underWay =
-            available < wanted && (!isInVain || mayDelete) &&
-            FreeSpace(banksByPlace, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, wanted - available);
+        bool underWay = false;
+        if (available < wanted) {
+            const std::uint64_t bytes = std::min(BeginRound(name, wanted, wanted) * (wanted - available), wanted);
+            underWay =
+                bytes == 0 || FreeSpace(banksByPlace, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, bytes);
+        }
         if (!IsStopRequested()) {
             const std::string disk = "The disk of the bank '" + reporter.GetPath() + "' ";
             ReportProblem(
@@ -194,9 +204,10 @@ void CmDatabaseArchiver::ReturnRoom(const std::wstring& volume, std::uint64_t by
 
 bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes) {
     const std::uint64_t limit = mLimits.forceDeleteLimit, wanted = limit + bytes;
-    const auto [predicted, isInVain, mayDelete] = PredictSpace(banks);
+    const auto [predicted, isInVain] = PredictSpace(banks.front());
     if (predicted >= wanted) return true;
-    if (limit == 0 || (isInVain && !mayDelete)) return false;
+    if (limit == 0) return false;
+    if (BeginRound(banks.front().volumeName, limit, wanted) == 0) return !isInVain;
     CmBanksByPlace banksByPlace;
     for (const SmBankDiskSpace& each : banks)
         if (each.bank->IsWritable()) AddBank(banksByPlace, each);

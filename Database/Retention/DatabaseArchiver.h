@@ -22,7 +22,6 @@
 #include "Database/ArchiveMap/DatabaseArchives.h"
 #include "Database/BankManager/BankManager.h"
 #include "Database/Events/EventSink.h"
-#include "Database/Retention/FreedSpace.h"
 #include "Database/Workers/ArchiveTaskManager.h"
 #include "Primitives/Common/Stopwatch.h"
 #include "Primitives/Lock/CriticalSection.h"
@@ -52,8 +51,6 @@ struct SmArchiverServices {
     std::function<bool(const NmFile::CmDirectory& directory)> canArchiveTo;
 };
 
-// The banks are those of one volume.
-SmDiskUsage GetUsage(const std::vector<SmBankDiskSpace>& banks);
 // If a bank has much less free space than others on its volume, its folder has a quota, and what is deleted elsewhere
 // does not help it. So this gives it a volume name of its own.
 void SeparateQuotas(std::vector<SmBankDiskSpace>& banks);
@@ -75,10 +72,8 @@ public:
     // and deletes nothing, if that cannot be reached.
     [[nodiscard]] bool MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes);
 
-    // Whoever deletes an archive for space calls these before and after that. The banks are those of the volume. The
-    // first one returns false if the archive has to stay, because deleting frees no space there.
-    [[nodiscard]] bool MayFreeSpace(const std::vector<SmBankDiskSpace>& banks, const std::string& archive);
-    void NoteFreedSpace(const SmDiskUsage& before, std::uint64_t size, const std::vector<SmBankDiskSpace>& banks);
+    // Call this after an archive was removed for that limit of free space, with what its bank's disk has now.
+    void NoteDeletion(const SmBankDiskSpace& disk, std::uint64_t limit, bool hasFreedSpace);
 
     // Queues the archives that begin more than the age ago. Returns false if one of them was already queued or refused.
     bool ArchiveBank(const ImStorageBank& bank, NmTimeStamp::CmTimeSpan minimumAge);
@@ -105,6 +100,15 @@ private:
         std::wstring volume;
         std::uint64_t size;
     };
+    // A snapshot, a recycle bin or another program can hold what is deleted, and some disks free it late. So if an
+    // archive was removed and its space has not appeared at once, the next round of deletions waits. The pause grows
+    // with each such round until the disk has had the free space that the last one was for.
+    struct SmRounds {
+        std::uint64_t wanted = 0;  // That free space.
+        unsigned inVain = 0;
+        bool isCounted = false;  // The last round is one of them.
+        NmThread::CmDeadline next = NmThread::CmDeadline::ExactlyAfter({});
+    };
     class CmCandidateFilter;
     enum class SmSpaceLimit { Delete, Archive };
     // Locked archives can only be archived. What is being archived is not deleted to make room for others.
@@ -113,10 +117,13 @@ private:
     void AddBank(CmBanksByPlace& banks, const SmBankDiskSpace& entry) const;
     struct SmPrediction {
         std::uint64_t available;
-        bool isInVain, mayDelete;  // See CmFreedSpace.
+        bool isInVain;  // Several rounds of deletions have not helped.
     };
-    CmFreedSpace& GetFreedSpace(const std::wstring& volume) NM_REQUIRES(mQueueing);
-    SmPrediction PredictSpace(const std::vector<SmBankDiskSpace>& banks);
+    SmPrediction PredictSpace(const SmBankDiskSpace& disk);
+    // Returns zero while the last round of deletions may still help. Otherwise the limit may delete so many times what
+    // is missing, because cameras would use up what appears late.
+    unsigned BeginRound(const std::wstring& volume, std::uint64_t limit, std::uint64_t wanted);
+    void EndRounds(const SmBankDiskSpace& disk) NM_REQUIRES(mQueueing);
     std::uint64_t CountQueuedDeletions(const SmBank& bank) const;
     bool FreeSpace(const CmBanksByPlace& banks, SmSpaceLimit limit, std::uint64_t deficit);
     void DeleteForSpace(const SmBank& bank, const SmArchiveTableInfo& archive, SmSpaceLimit limit);
@@ -156,7 +163,8 @@ private:
     // The queued ones, by the archive's name.
     std::unordered_map<std::string, SmDeletion> mDeletions NM_GUARDED_BY(mQueueing);
     std::map<std::wstring, std::uint64_t> mCopies NM_GUARDED_BY(mQueueing);  // See ReserveRoom.
-    std::map<std::wstring, CmFreedSpace> mFreedSpace NM_GUARDED_BY(mQueueing);
+    // By volume and limit, because moving archives can take too long to keep a disk from getting full.
+    std::map<std::pair<std::wstring, std::uint64_t>, SmRounds> mRounds NM_GUARDED_BY(mQueueing);
 };
 
 }  // namespace NmDatabase

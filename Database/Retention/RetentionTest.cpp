@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <deque>
 #include <set>
 
 #include "Database/Retention/DatabaseArchiver.h"
@@ -11,6 +12,7 @@ namespace {
 
 using namespace NmDatabase;
 using NmFile::CmDirectory;
+using NmThread::CmDeadline;
 using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 using Strings = std::vector<std::string>;
@@ -75,6 +77,11 @@ public:
     bool IsArchiveTaskQueued(const std::string& name) const override { return name[0] == 'q'; }
     bool IsDeleteTaskQueued(const std::string& name) const override { return deleting.contains(name); }
     std::string GetArchiveInfo(const CmAlternateIdOfBank&) const override { return {}; }
+    // Does the queued deletions, and returns how many those were.
+    std::size_t Delete() {
+        std::erase_if(mArchives, [this](const SmArchiveTable& each) { return deleting.contains(each.name); });
+        return std::exchange(deleting, {}).size();
+    }
 
     Strings queued;
     std::set<std::string> deleting;
@@ -209,6 +216,74 @@ TEST_F(CmRetention, CountsWhatIsBeingDeletedAndCopiedAlready) {
     EXPECT_TRUE(archiver.MakeRoom(disk, 3 * Megabyte));
     EXPECT_EQ(mFakes.queued, (Strings{"a 4207", "b 4207", "c 4207"}));
 }
+
+constexpr CmTimeSpan Second = CmTimeSpan::FromSeconds(1), Minute = Second * 60, Hour = Minute * 60, Never = Hour * 999;
+
+// A full disk on which cameras record 6 MB a minute.
+struct SmDiskCase {
+    const char* name;
+    CmTimeSpan delay;  // Until the space of a deleted archive is free.
+    int others;        // The megabytes that other programs write in each minute of the first half hour.
+    int deleted;       // In an hour, at most.
+    int refused;       // Ticks in which cameras could not record.
+    bool isNamed;      // The server says that deleting frees no space.
+};
+void PrintTo(const SmDiskCase& c, std::ostream* out) { *out << c.name; }
+class CmFullDisk : public CmRetention, public testing::WithParamInterface<SmDiskCase> {
+protected:
+    CmFullDisk() {
+        for (int i = 10'000; i > 0; --i) Add({{"a" + std::to_string(i), i + 1, i}});
+    }
+    void Live(CmTimeSpan time, CmTimeSpan delay, int others) {
+        constexpr int ticksInMinute = 6;
+        for (const CmDeadline end = CmDeadline::ExactlyAfter(time); !end.IsOver(); mClock.Advance(Second * 10)) {
+            for (; !mLate.empty() && mLate.front().IsOver(); mLate.pop_front()) ++available;
+            mArchiver.EnforceLimits({GetDisk()});
+            for (std::size_t i = mFakes.Delete(); i > 0; --i, ++deleted) {
+                if (delay == CmTimeSpan())
+                    ++available;
+                else
+                    mLate.push_back(CmDeadline::ExactlyAfter(delay));
+                mArchiver.NoteDeletion(GetDisk(), 10 * Megabyte, delay == CmTimeSpan());
+            }
+            available -= std::min(available, others / ticksInMinute);
+            available > 2 ? --available : ++refused;
+        }
+    }
+    bool IsNamed() { return mEvents.GetProblems().Has(SmEventId::NothingToDelete, mBanks[0]->GetDirectory()); }
+
+    int available = 10, deleted = 0, refused = 0;  // The first in megabytes.
+
+private:
+    SmBankDiskSpace GetDisk() { return {&*mBanks[0], L"/", available * Megabyte}; }
+
+    NmTesting::CmManualClock mClock;
+    CmDatabaseArchiver mArchiver{GetServices(), {Minute * 30, 10 * Megabyte, 0}};
+    std::deque<CmDeadline> mLate;
+};
+
+TEST_P(CmFullDisk, LosesWhatItNeedsAndLittleInVain) {
+    const SmDiskCase& c = GetParam();
+    Live(Minute * 30, c.delay, c.others);
+    Live(Minute * 30, c.delay, 0);
+    EXPECT_LE(deleted, c.deleted);
+    EXPECT_LE(refused, c.refused);
+    EXPECT_EQ(IsNamed(), c.isNamed);
+    // The snapshot is removed.
+    available += 100;
+    refused = 0;
+    Live(Hour, CmTimeSpan(), 0);
+    EXPECT_EQ(refused, 0);
+    EXPECT_FALSE(IsNamed());
+}
+INSTANTIATE_TEST_SUITE_P(, CmFullDisk,
+                         testing::Values(SmDiskCase{"FreesAtOnce", CmTimeSpan(), 0, 360, 0, false},
+                                         SmDiskCase{"FreesAfterHalfAMinute", Second * 30, 0, 380, 0, false},
+                                         SmDiskCase{"FreesAfterAMinute", Minute, 0, 380, 0, false},
+                                         SmDiskCase{"IsShared", CmTimeSpan(), 30, 360 + 900, 0, false},
+                                         SmDiskCase{"IsSharedAndFreesLate", Second * 30, 6, 600, 0, false},
+                                         SmDiskCase{"KeepsWhatIsDeleted", Never, 0, 40, 360, true}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 TEST_F(CmRetention, LeavesTimeToCorrectAClockThatIsAhead) {
     NmTesting::CmManualClock clock;

@@ -164,8 +164,8 @@ private:
     std::atomic<std::uint64_t> mHeld{0};
 };
 
-// On a full disk, deleting frees space only after a minute, or never. The server must find out with a few archives, and
-// may try again once in this time. Small ones prove little, so each try may take a sixteenth of the limit and one more.
+// On a full disk, deleting frees space only after a minute, or never. The server tries five times in 20 minutes. It may
+// lose as much as the delete limit, or one large archive each time.
 void HoldDeletedSpace(CmSite& site) {
     if (!ExpectFullDisks(site)) return;
     const bool isFreedLater = site.Draw(2) == 0;
@@ -190,7 +190,7 @@ void HoldDeletedSpace(CmSite& site) {
         site.clock.Advance(CmTimeSpan::FromMinutes(1));
         if (isFreedLater) disk.Release();
     }
-    if (deleted > 2 * (limit / 16 + largest))
+    if (deleted > std::max(limit, 5 * largest))
         throw std::runtime_error("Archives of " + std::to_string(deleted) + " bytes were deleted in vain");
 }
 

@@ -76,8 +76,6 @@ void CmTableArchiver::DeleteArchiveTable(const SmArchiveTableDeletion& request) 
         const CmTablePtr table = mContext.tables.FindExistingTable(request.name);
         if (table->IsLocked() || IsOutdated(*table, request)) return;
         if (!mContext.stickers.AreStickersInitialized()) return;
-        const ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(*table);
-        if (IsForSpace(request) && !mRetention.MayFreeSpace(AskDisk(mContext.banks, bank), request.name)) return;
         mContext.events.PostEvent(DescribeBegin(request));
         FreeSpace(request, *table, [&] {
             if (!mLifeCycle.DeleteTableUnlessLocked(request.name)) ThrowLockedMeanwhile(request.name);
@@ -92,16 +90,15 @@ void CmTableArchiver::FreeSpace(const SmArchiveTableWork& work, const CmTable& a
                                 const std::function<void()>& remove) {
     if (!IsForSpace(work)) return remove();
     const ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(archive);
-    const SmDiskUsage before = GetUsage(AskDisk(mContext.banks, bank));
-    const std::uint64_t size = archive.GetSizeUnlocked(),
-                        unusable = CmDatabaseStorage::GetUnusableSpace(bank.GetDirectory());
+    const auto measure = [&] {
+        return bank.GetAvailableDiskSpace() + CmDatabaseStorage::GetUnusableSpace(bank.GetDirectory());
+    };
+    // Half of it is enough, because cameras and other programs write meanwhile.
+    const std::uint64_t enough = measure() + archive.GetSizeUnlocked() / 2;
     remove();
     Attempt([&] {
-        std::vector<SmBankDiskSpace> banks = AskDisk(mContext.banks, bank);
-        // If these bytes become more, deleting works, and the next deletions will help.
-        const std::uint64_t unusableNow = CmDatabaseStorage::GetUnusableSpace(bank.GetDirectory());
-        banks.front().availableSpace += unusableNow - std::min(unusableNow, unusable);
-        mRetention.NoteFreedSpace(before, size, banks);
+        const bool hasFreedSpace = measure() >= enough;
+        mRetention.NoteDeletion(AskDisk(mContext.banks, bank).front(), work.bytes, hasFreedSpace);
     });
 }
 
