@@ -340,7 +340,7 @@ public:
         if (mPurpose != SmPurpose::Archive && tasks.IsDeleteTaskQueued(archive.name)) return false;
         if (mPurpose == SmPurpose::MakeRoom && tasks.IsArchiveTaskQueued(archive.name)) return false;
         if (mPurpose != SmPurpose::Archive && mArchiver.mServices.isBusy(archive.name)) return false;
-        if (mArchiver.IsPaused(archive.name)) return false;
+        if (mArchiver.IsPaused(archive.name, mPurpose)) return false;
         if (archive.period.GetBegin() < mOlderThan) return true;
         // If a live table is split just before a check, this can be nearly all that a small disk holds.
         // The times of its records tell only within seconds when the last one arrived.
@@ -396,14 +396,14 @@ bool CmDatabaseArchiver::IsOrphan(const std::string& archiveSource) const {
     return !archiveSource.empty() && !mServices.hasTable(archiveSource);
 }
 
-bool CmDatabaseArchiver::IsPaused(const std::string& name) const {
+bool CmDatabaseArchiver::IsPaused(const std::string& name, SmPurpose purpose) const {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    const auto attempts = mAttempts.find(name);
+    const auto attempts = mAttempts.find({name, purpose == SmPurpose::Archive});
     return attempts != mAttempts.end() && !attempts->second.next.IsOver() && !mServices.tasks.IsArchiveTaskQueued(name);
 }
 
-void CmDatabaseArchiver::NoteAttempt(const std::string& name) {
-    SmAttempts& attempts = mAttempts[name];
+void CmDatabaseArchiver::NoteAttempt(const std::string& name, SmPurpose purpose) {
+    SmAttempts& attempts = mAttempts[{name, purpose == SmPurpose::Archive}];
     attempts.next = NmThread::CmDeadline::ExactlyAfter(GetPauseAfter(++attempts.count));
 }
 
@@ -421,7 +421,7 @@ void CmDatabaseArchiver::Delete(const SmBank& bank, const SmArchiveTableInfo& ar
     if (mServices.tasks.IsDeleteTaskQueued(archive.name)) return;
     mServices.tasks.AddDeleteTask(bank.Describe(archive, reason));
     mDeletions.insert_or_assign(archive.name, SmDeletion{bank.storage, bank.volume, archive.size});
-    NoteAttempt(archive.name);
+    NoteAttempt(archive.name, SmPurpose::Delete);
 }
 
 // Returns true if the table is queued afterwards, by this call or an earlier one.
@@ -433,7 +433,7 @@ bool CmDatabaseArchiver::ArchiveUrgently(const SmBank& bank, const SmArchiveTabl
     if (!mServices.tasks.AddHighPriorityArchiveTask(
             {bank.Describe(archive, reason), bank.settings.archiveLink, dropBuffered}))
         return false;
-    NoteAttempt(archive.name);
+    NoteAttempt(archive.name, SmPurpose::Archive);
     return true;
 }
 

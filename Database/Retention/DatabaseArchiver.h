@@ -140,8 +140,8 @@ private:
     // If each bank were asked in its turn, one with few recordings would lose them all at once.
     CmCandidates SelectOldest(const CmBanksByPlace& banks, std::uint64_t bytes, SmPurpose purpose);
     bool IsOrphan(const std::string& archiveSource) const;
-    bool IsPaused(const std::string& name) const;
-    void NoteAttempt(const std::string& name) NM_REQUIRES(mQueueing);
+    bool IsPaused(const std::string& name, SmPurpose purpose) const;
+    void NoteAttempt(const std::string& name, SmPurpose purpose) NM_REQUIRES(mQueueing);
     void ReportSkipped(std::size_t count);
     void Delete(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason);
     bool ArchiveUrgently(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason,
@@ -159,7 +159,8 @@ private:
     NmCommon::CmStopwatch mSinceLastClockCheck NM_GUARDED_BY(mClockLock);
     NmTimeStamp::CmTimeStamp mClockIsTrustedFrom NM_GUARDED_BY(mClockLock);
     mutable NmThread::CmCriticalSection mQueueing;  // Held while an archive is queued unless it is queued already.
-    std::unordered_map<std::string, SmAttempts> mAttempts NM_GUARDED_BY(mQueueing);
+    // By the archive's name, and whether it was to be moved. One that cannot be moved can still be deleted.
+    std::map<std::pair<std::string, bool>, SmAttempts> mAttempts NM_GUARDED_BY(mQueueing);
     // The queued ones, by the archive's name.
     std::unordered_map<std::string, SmDeletion> mDeletions NM_GUARDED_BY(mQueueing);
     std::map<std::wstring, std::uint64_t> mCopies NM_GUARDED_BY(mQueueing);  // See ReserveRoom.

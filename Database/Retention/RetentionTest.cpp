@@ -217,6 +217,16 @@ TEST_F(CmRetention, CountsWhatIsBeingDeletedAndCopiedAlready) {
     EXPECT_EQ(mFakes.queued, (Strings{"a 4207", "b 4207", "c 4207"}));
 }
 
+TEST_F(CmRetention, DeletesTheOldestAlsoIfItCouldNotBeMoved) {
+    Configure(0, 0, "/there");
+    Add({{"a", 9, 8}, {"b", 8, 7}});
+    for (int attempt = 0; attempt < 3; ++attempt) Tick(19);
+    EXPECT_EQ(mFakes.queued, (Strings{"a 4009 forced", "a 4009 forced", "b 4009 forced"}));
+    mFakes.queued.clear();
+    Tick(9);
+    EXPECT_EQ(mFakes.queued, Strings{"a 4207"});
+}
+
 constexpr CmTimeSpan Second = CmTimeSpan::FromSeconds(1), Minute = Second * 60, Hour = Minute * 60, Never = Hour * 999;
 
 // A full disk on which cameras record 6 MB a minute.
