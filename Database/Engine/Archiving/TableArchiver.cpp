@@ -73,8 +73,8 @@ void CmTableArchiver::DeleteArchiveTable(const SmArchiveTableDeletion& request) 
     try {
         TableReservationsScope scope(mContext.reservations);
         if (!scope.TryReserveTable(request.name)) return;
-        const CmTablePtr table = mContext.tables.FindExistingTable(request.name);
-        if (table->IsLocked() || IsOutdated(*table, request)) return;
+        const CmTablePtr table = mContext.tables.FindTable(request.name);
+        if (!table || table->IsLocked() || IsOutdated(*table, request)) return;
         if (!mContext.stickers.AreStickersInitialized()) return;
         mContext.events.PostEvent(DescribeBegin(request));
         FreeSpace(request, *table, [&] {
