@@ -16,6 +16,7 @@ using namespace NmDatabase;
 using namespace NmTesting;
 using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
+using testing::AnyOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -88,6 +89,41 @@ TEST_F(FullDisks, MakeRoomForAnArchiveBeforeItIsCopied) {
     db.RunTasks();
     EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::ArchivingTableFailed));
     EXPECT_EQ(CountArchives("b"), 5u);
+}
+
+// Another program has filled it. On the archive's own disk, the source frees as much as the copy takes.
+TEST_F(FullDisks, GetNoCopyThatTheNextCheckWouldDelete) {
+    db.configuration.forceDeleteLimit = 300 * Kilobyte;
+    Start();
+    db.Configure("a", db.LinkTo("b"));
+    for (const bool isSameDisk : {false, true}) {
+        SCOPED_TRACE(isSameDisk);
+        RecordArchive("Gate", "a", 0);
+        CmSmallDisk disk(isSameDisk ? db.folder.GetPath() : db.GetPath("b"), 100'000 * Kilobyte);
+        disk.Fill(250 * Kilobyte);
+        db->Public_TriggerArchivingOfBank(db.GetPath("b"));
+        db.RunTasks();
+        EXPECT_EQ(CountArchives("b"), isSameDisk ? 2u : 0u);
+    }
+}
+
+TEST_F(FullDisks, ReportNoFailureIfSomebodyElseDeletesAnArchiveFirst) {
+    db.configuration.forceDeleteLimit = 200 * Kilobyte;
+    Start();
+    for (int hour = 0; hour < 5; ++hour) RecordArchive("Old", "b", hour * Hour);
+    RecordArchive("Gate", "a", 5 * Hour);
+    db.Configure("a", db.LinkTo("b"));
+    db->Public_TriggerArchivingOfBank(db.GetPath("b"));
+    CmSmallDisk disk(db.GetPath("b"), 100'000 * Kilobyte);
+    disk.Fill(100 * Kilobyte);
+    db->CheckDiskUsage();
+    db.events.Take();
+    db.RunTasks(CmTestProgress([&] {
+        for (const char* const camera : {"Old", "Gate"}) Attempt([&] { db->Public_DeleteTable(camera, Everything); });
+        return true;
+    }));
+    EXPECT_THAT(db.events.TakeIds(),
+                Not(AnyOf(Contains(SmEventId::DeletingTableFailed), Contains(SmEventId::ArchivingTableFailed))));
 }
 
 // Keeps the space of what is deleted.

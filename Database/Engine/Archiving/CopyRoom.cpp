@@ -34,21 +34,26 @@ std::vector<SmBankDiskSpace> AskDisk(const CmBankManager& manager, const ImStora
 }
 
 CmCopyRoom::CmCopyRoom(CmEngineContext& context, CmDatabaseArchiver& retention, const NmFile::CmDirectory& destination,
-                       std::uint64_t bytes, ImArchiveProgressCallback& progress)
-    : mRetention(retention), mProgress(progress), mBytes(bytes) {
+                       const CmTable& archive, ImArchiveProgressCallback& progress)
+    : mRetention(retention), mProgress(progress), mBytes(archive.GetSize()) {
     const ImStorageBank& bank = context.banks.FindExistingBank(destination);
     // Some file systems free the space of deleted files only after a minute.
     for (std::uint32_t pause = ShortestPause;; pause = std::min(2 * pause, LongestPause)) {
         const std::vector<SmBankDiskSpace> banks = AskDisk(context.banks, bank);
         const SmBankDiskSpace& disk = banks.front();
         const auto reserve = [&](std::uint64_t spare) {
-            return retention.ReserveRoom(disk.volumeName, disk.availableSpace, bytes, spare);
+            return retention.ReserveRoom(disk.volumeName, disk.availableSpace, mBytes, spare);
         };
         mVolume = disk.volumeName;
         if (reserve(context.configuration.forceDeleteLimit)) break;
-        if (!context.stickers.AreStickersInitialized() || !retention.MakeRoom(banks, bytes)) {
-            // Cameras are refused below this space, so it is not for archives.
-            if (reserve(IsRecordedTo(context.tables, banks) ? context.configuration.tableSplit.minimumFreeDisk : 0))
+        const bool isDeleting = context.stickers.AreStickersInitialized();
+        if (!isDeleting || !retention.MakeRoom(banks, mBytes)) {
+            // The next check would delete the copy, unless its source frees as much there. Cameras are refused below
+            // the other limit, so that space is not for archives.
+            const bool isKept =
+                !isDeleting || std::ranges::count(banks, archive.GetStorageBank(), &SmBankDiskSpace::bank) != 0;
+            if (isKept &&
+                reserve(IsRecordedTo(context.tables, banks) ? context.configuration.tableSplit.minimumFreeDisk : 0))
                 break;
             NM_THROW(NmError::CmError, "The disk of bank '" + bank.GetPath() +
                                            "' is full, and not enough can be deleted to make room for the archive.");
@@ -56,7 +61,7 @@ CmCopyRoom::CmCopyRoom(CmEngineContext& context, CmDatabaseArchiver& retention, 
         if (!progress.OnProgress(0)) NM_THROW(NmError::CmError, "Archiving cancelled");
         NmThread::CmThread::Sleep(pause);
     }
-    mReserved = bytes;
+    mReserved = mBytes;
 }
 
 bool CmCopyRoom::OnProgress(double percent) {

@@ -21,9 +21,9 @@ std::vector<SmBankDiskSpace> AskDisk(const CmBankManager& manager, const ImStora
 
 class CmCopyRoom final : public ImArchiveProgressCallback {
 public:
-    // Waits for the deletions. Throws if there is no room for so many bytes, or if the progress asks to stop.
+    // Waits for the deletions. Throws if there is no room for the archive, or if the progress asks to stop.
     CmCopyRoom(CmEngineContext& context, CmDatabaseArchiver& retention, const NmFile::CmDirectory& destination,
-               std::uint64_t bytes, ImArchiveProgressCallback& progress);
+               const CmTable& archive, ImArchiveProgressCallback& progress);
     ~CmCopyRoom() override { mRetention.ReturnRoom(mVolume, mReserved); }
     CmCopyRoom(const CmCopyRoom&) = delete;
     CmCopyRoom& operator=(const CmCopyRoom&) = delete;

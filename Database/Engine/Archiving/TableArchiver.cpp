@@ -55,8 +55,9 @@ void CmTableArchiver::ArchiveTable(ImArchiveProgressCallback& progress, const Sm
         progress.OnBegin();
         // Otherwise the next attempt would make another copy of it.
         CmTableLifeCycle::CheckDeletable(*table);
-        CmCopyRoom room(mContext, mRetention, request.link.destination, table->GetSize(), progress);
+        CmCopyRoom room(mContext, mRetention, request.link.destination, *table, progress);
         TableReservationsScope scope(mContext.reservations, request.name);
+        if (!mContext.tables.HasTable(request.name)) return;  // The disk was full, so that it was deleted.
         const SmArchivePreparation preparation = PrepareToArchive(request, checkBanksOnFailure);
         if (!preparation.isEmpty) MoveToBank(preparation, scope, request.link, room);
         FreeSpace(request, *table, [&] { RemoveSource(preparation); });
