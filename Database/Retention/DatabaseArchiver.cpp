@@ -124,9 +124,9 @@ unsigned CmDatabaseArchiver::BeginRound(const std::wstring& volume, std::uint64_
 }
 
 void CmDatabaseArchiver::EndRounds(const SmBankDiskSpace& disk) {
+    const std::uint64_t copies = mCopies[disk.volumeName];
     std::erase_if(mRounds, [&](const auto& each) {
-        return each.first.first == disk.volumeName &&
-               each.second.wanted + mCopies[disk.volumeName] <= disk.availableSpace;
+        return each.first.first == disk.volumeName && each.second.wanted + copies <= disk.availableSpace;
     });
 }
 
