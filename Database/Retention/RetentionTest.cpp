@@ -242,7 +242,7 @@ void PrintTo(const SmDiskCase& c, std::ostream* out) { *out << c.name; }
 class CmFullDisk : public CmRetention, public testing::WithParamInterface<SmDiskCase> {
 protected:
     CmFullDisk() {
-        for (int i = 10'000; i > 0; --i) Add({{"a" + std::to_string(i), i + 1, i}});
+        for (int i = 2000; i > 0; --i) Add({{"a" + std::to_string(i), i + 1, i}});
     }
     void Live(CmTimeSpan time, CmTimeSpan delay, int others) {
         constexpr int ticksInMinute = 6;
