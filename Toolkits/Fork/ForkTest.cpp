@@ -598,6 +598,41 @@ TEST_F(ForkOverASource, ABranchThatLeavesAfterLongSilenceEndsTheConnection) {
     }
 }
 
+TEST_F(ForkOverASource, ABranchThatReturnsAtOnceGetsTheNewConnection) {
+    CmManualClock clock;
+    const auto recorder = mFork.StartBranch(), tile = mFork.StartBranch();
+    clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(30));
+    clock.AwaitWaiters(1);
+    recorder->Disconnect();
+    {
+        const std::jthread reader([&] { clock.AdvanceToNextDeadline(); });
+        recorder->ConnectSimple(Patience);
+    }
+    ASSERT_EQ(mCamera.CountCalls(SmCall::Connect), 2);
+    recorder->StartLiveStream(nullptr);
+    EXPECT_THROW(Read(*tile), ImStreamError);
+    mCamera.PushLive(MakeEvent(1));
+    EXPECT_EQ(Read(*recorder)->GetBeginTimeStamp(), 1);
+}
+
+TEST_F(ForkOverASource, ANewConnectionMayBeSilentForAsLong) {
+    CmManualClock clock;
+    auto first = mFork.StartBranch();
+    mCamera.PushLive(MakeEvent(1));
+    Read(*first);
+    first.reset();
+    clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(29));
+    const auto recorder = mFork.StartBranch();
+    auto tile = mFork.StartBranch();
+    clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(2));
+    clock.AwaitWaiters(1);
+    tile.reset();
+    clock.AdvanceToNextDeadline();
+    clock.AwaitWaiters(1);
+    mCamera.PushLive(MakeEvent(2));
+    EXPECT_EQ(Read(*recorder)->GetBeginTimeStamp(), 2);
+}
+
 // Its source may have failed because there is no memory, and the reader thread must not throw.
 TEST(Fork, FailsWithoutAllocatingAnything) {
     CmForkQueue queue({.maximumLength = 500});

@@ -73,7 +73,8 @@ void CmSharedSource::EndTurn(SmState state) {
 void CmSharedSource::EndCycle() {
     ++mCycle;
     mConnectedBranches = mStartedBranches = 0;
-    mMayBeDead = false;
+    mMayBeDead = mHasBranchLeft = false;
+    mSilenceLimit = CmDeadline::After({});  // The next connection has its own.
     mPendingSelection.reset();
 }
 
@@ -111,7 +112,7 @@ std::set<std::string> CmSharedSource::Connect(SmBranchState& branch, const std::
     const CmDeadline deadline = GetForkDeadline(timeout);
     const CmLock lock(mMutex);
     ThrowIfBroken(branch);
-    while (mState == SmState::Connecting || mState == SmState::Disconnecting) {
+    while (mState == SmState::Connecting || mState == SmState::Disconnecting || IsBeingGivenUp()) {
         if (!mStateChanged.WaitUntil(mMutex, deadline)) throw CmNotConnectedError<ImNotConnectedError::ConnectFailed>();
         ThrowIfBroken(branch);
         // Some sources take 0 for no limit.
@@ -184,7 +185,7 @@ void CmSharedSource::StartSource(SmBranchState& branch, std::shared_ptr<ImLiveSt
     std::exception_ptr error = CallSource(SmState::Starting, branch, [&] {
         mReader.Join();  // The reader of a failed cycle has ended by itself.
         // A branch that restarts a silent stream again and again does not make it less silent.
-        if (mSilenceLimit.IsOver()) mSilenceLimit = CmDeadline::After(LongestSilence);
+        if (mSilenceLimit.load().IsOver()) mSilenceLimit = CmDeadline::After(LongestSilence);
         ApplyPendingUpdates();
         mSource->StartLiveStream(std::move(selection));
     });
@@ -215,7 +216,7 @@ void CmSharedSource::StopLiveStream(SmBranchState& branch) {
         ApplyPendingUpdates();
         StopSource();
     });
-    mMayBeDead = mSilenceLimit.IsOver();
+    mMayBeDead = mSilenceLimit.load().IsOver();
     EndTurn(SmState::Connected);
 }
 
@@ -292,9 +293,8 @@ void CmSharedSource::Read() {
             if (status == StatusSuccess && item) {
                 mSilenceLimit = CmDeadline::After(LongestSilence);
                 mQueue.Push(std::move(item));
-            } else if (mHasBranchLeft.exchange(false) && mSilenceLimit.IsOver()) {
-                throw CmStreamError<ImStreamError::Read>("The source has delivered nothing for 30 seconds");
             }
+            if (mHasBranchLeft) FollowDeparture();
             FollowMasks();  // A fork inside the source may have applied an update by itself, after the item or before.
         } catch (const ImBreakError&) {  // It announces a stop or an urgent update.
         } catch (const ImToolkitError&) {
@@ -303,6 +303,18 @@ void CmSharedSource::Read() {
             throw CmStreamError<ImStreamError::Read>(std::string("Unexpected exception: ") + error.what());
         }
     }
+}
+
+bool CmSharedSource::IsBeingGivenUp() const {
+    return mState == SmState::Reading && mHasBranchLeft && mSilenceLimit.load().IsOver();
+}
+
+void CmSharedSource::FollowDeparture() {
+    const CmLock lock(mMutex);
+    if (mSilenceLimit.load().IsOver())
+        throw CmStreamError<ImStreamError::Read>("The source has delivered nothing for 30 seconds");
+    mHasBranchLeft = false;
+    mStateChanged.Broadcast();
 }
 
 void CmSharedSource::Fail(std::exception_ptr error) {

@@ -71,6 +71,10 @@ private:
 
     static bool RunReader(void* self);
     void Read();
+    // The reader fails soon, because a branch has left a silent stream. Whoever connects waits for the new connection.
+    bool IsBeingGivenUp() const NM_REQUIRES(mMutex);
+    // Throws if the stream that a branch has left is silent.
+    void FollowDeparture() NM_EXCLUDES(mMutex);
     static bool RunBreaker(void* self);
 
     const std::shared_ptr<ImLiveSourceToolkit> mSource;
@@ -91,11 +95,10 @@ private:
     std::optional<std::shared_ptr<ImLiveStreamSelection>> mPendingSelection NM_GUARDED_BY(mMutex);
     std::atomic<bool> mHasPendingUpdates{false};  // Written under the lock. It saves the reader from taking the lock.
 
-    // These two belong to the thread that has the turn.
-    SmHeldMasks mMasks;
-    NmThread::CmDeadline mSilenceLimit = NmThread::CmDeadline::After({});  // Each item moves it.
+    SmHeldMasks mMasks;  // Belongs to the thread that has the turn.
+    std::atomic<NmThread::CmDeadline> mSilenceLimit{NmThread::CmDeadline::After({})};  // Each item moves it.
     std::atomic<bool> mStopReading{false};
-    std::atomic<bool> mHasBranchLeft{false};  // Since the reader last looked.
+    std::atomic<bool> mHasBranchLeft{false};  // Since the reader last looked. Written under the lock.
     NmThread::CmThread mReader{RunReader};
 
     // A source forgets a Break that comes just before a call, and a branch's Break must not block. So the Break of the
