@@ -173,6 +173,7 @@ void CmForkQueue::Wake(CmReader& reader) {
 
 void CmForkQueue::Join(CmReader& reader, SmJoin how) {
     const CmLock lock(mLock);
+    const std::uint64_t other = reader.mPosition.other;
     reader.mAwaitsGroup = reader.includeBufferedGOP;
     if (!reader.includeBufferedGOP)
         reader.mPosition = GetEnd();
@@ -180,6 +181,8 @@ void CmForkQueue::Join(CmReader& reader, SmJoin how) {
         reader.mPosition = *mGroupStart;
     else
         reader.mPosition = {mMedia.dropped + mOther.dropped, mMedia.dropped, mOther.dropped};
+    // A decoder needs the pictures of the group again, but an event would look like another one.
+    reader.mPosition.other = std::max(reader.mPosition.other, other);
     reader.mPreambleEnd = GetEnd().index;
     reader.mHasMissedMedia = false;
     reader.mParameterSets = 0;

@@ -598,6 +598,18 @@ TEST_F(ForkOverASource, ABranchThatLeavesAfterLongSilenceEndsTheConnection) {
     }
 }
 
+TEST(Fork, ABranchThatReturnsToAPipeGetsNoEventTwice) {
+    const CmNamedFork pipe("pipe", DescribeFork("<pipe/>"));
+    const auto other = pipe.StartBranch(), recorder = pipe.StartBranch(Buffered);
+    const auto sink = pipe.ConnectSink();
+    for (const int time : {1, 2}) {
+        sink->PutData(MakeEvent(time).get());
+        EXPECT_EQ(Read(*recorder)->GetBeginTimeStamp(), time);
+        recorder->StopLiveStream();
+        recorder->StartLiveStream(nullptr);
+    }
+}
+
 TEST_F(ForkOverASource, ABranchThatReturnsAtOnceGetsTheNewConnection) {
     CmManualClock clock;
     const auto recorder = mFork.StartBranch(), tile = mFork.StartBranch();
