@@ -2,8 +2,10 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
+#include <algorithm>
 #include <memory>
 #include <set>
+#include <string>
 #include <utility>
 
 #include "Primitives/Error/Attempt.h"
@@ -24,7 +26,7 @@ using NmError::Attempt;  // No exception of a source or a sink may end the recor
 using NmThread::CmDeadline;
 
 constexpr std::int64_t NoLimit = -1;
-constexpr std::int64_t LongestSilence = 35'000;
+constexpr std::int64_t ShortestPatience = 35'000, LongestPatience = 300'000;
 constexpr char SourceFault[] = "SourceFault";
 // Some sources mark only their key frames, or only the video beside sound.
 constexpr int ItemsBeforeComplaint = 25, ItemsBetweenProperties = 1000;
@@ -59,7 +61,7 @@ ImToolkit* CreateChRecCompositeToolkit(const std::string& description) {
 }
 
 CmChRecCompositeToolkit::CmChRecCompositeToolkit(const CmNode& configuration)
-    : mEarliestRetry(CmDeadline::After(RetryPause)) {
+    : mPatience(ShortestPatience), mEarliestRetry(CmDeadline::After(RetryPause)) {
     if (!configuration) return;
     std::unique_ptr<ImToolkitError> cause;
     try {
@@ -174,8 +176,13 @@ void CmChRecCompositeToolkit::Receive(CmRecorderStatistics& statistics, SmLogged
     while (!mStop.IsSet()) {
         ImData* data = nullptr;
         // Some cameras stop sending on an open connection, and only a new one has pictures.
-        if (AwaitLiveData(GetReadSource(), data, LongestSilence) != StatusSuccess || data == nullptr)
-            throw CmStreamError<ImStreamError::Read>("The source has delivered nothing for 35 seconds");
+        if (AwaitLiveData(GetReadSource(), data, mPatience) != StatusSuccess || data == nullptr)
+            throw CmStreamError<ImStreamError::Read>("The source has delivered nothing for " +
+                                                     std::to_string(mPatience / 1000) + " seconds");
+        // Others rightly send one picture a minute.
+        const CmDeadline now = CmDeadline::After({});
+        mPatience =
+            std::clamp(2 * (now - std::exchange(mLastItem, now)).GetMilliseconds(), ShortestPatience, LongestPatience);
         HandleItem(std::unique_ptr<ImData>(data), statistics, logged);
         WriteBufferedData();
         if (!mStop.IsSet() && statistics.IsReportDue()) statistics.ReportStatistics();

@@ -70,6 +70,8 @@ private:
 
     std::optional<CmRecordingBuffer> mBuffer;  // Empty if the recorder is idle.
     bool mSinkNeedsConnection = true;
+    std::int64_t mPatience;  // With a silent source, in milliseconds.
+    NmThread::CmDeadline mLastItem = NmThread::CmDeadline::Never();
     NmThread::CmDeadline mEarliestRetry;
     NmThread::CmCondition mStop{/*initiallySet=*/false, /*autoReset=*/false};
 };

@@ -224,6 +224,12 @@ TEST_F(Recorder, ConnectsAgainIfTheSourceIsSilent) {
         EXPECT_EQ(mOut.AwaitTimes(), CmTimes{10});
         camera.AwaitCalls(SmCall::Connect, 2);
         EXPECT_EQ(mOut.AwaitLog(1), "Disconnected");
+        // The next picture comes 35 seconds after the last one, so the source may be a slow one.
+        camera.PushLive(MakePicture(20, 20));
+        EXPECT_EQ(mOut.AwaitLog(1), "Connected");
+        EXPECT_EQ(mClock.AdvanceToNextDeadline().GetSeconds(), 70);
+        EXPECT_EQ(mOut.AwaitTimes(), CmTimes{20});
+        EXPECT_EQ(mOut.AwaitLog(1), "Disconnected");
     }
 }
 
