@@ -141,7 +141,9 @@ void CmDatabaseArchiver::NoteDeletion(const SmBankDiskSpace& disk, std::uint64_t
 
 bool CmDatabaseArchiver::EnforceLimits(std::vector<SmBankDiskSpace> banks) {
     SeparateQuotas(banks);
-    mSinceLastCheck = {mSinceLastCheck.GetEnd(), CmTimeStamp(NmTimeStamp::SmStampKind::Now)};
+    // If the clock was behind until now, the last check seems to be years ago.
+    const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
+    mSinceLastCheck = {std::max(mSinceLastCheck.GetEnd(), GoBack(IgnoredClockError, now)), now};
     {
         const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
         std::erase_if(mAttempts, [](const auto& each) { return (each.second.next + LongestPause).IsOver(); });

@@ -321,6 +321,19 @@ TEST_F(CmRetention, LeavesTimeToCorrectAClockThatIsAhead) {
     EXPECT_EQ(mFakes.queued, Strings{"a 4210"});
 }
 
+// The last check seems to be a month ago then, and the newest camera's clock is ahead.
+TEST_F(CmRetention, DeletesTheOldestFirstWhenAClockThatWasBehindIsCorrected) {
+    NmTesting::CmManualClock clock;
+    const CmTimeStamp right(NmTimeStamp::SmStampKind::Now);
+    clock.SetWallTime(right - CmTimeSpan::FromDays(30));
+    Tick(60);
+    clock.SetWallTime(right);
+    Configure(0, 1, "");
+    Add({{"a", 300, 240}, {"b", 5, -5}});
+    Tick(60);
+    EXPECT_EQ(mFakes.queued, Strings{"a 4201"});
+}
+
 TEST_F(CmRetention, LeavesAReadOnlyBankAloneAndStopsOnRequest) {
     mBanks[0].Reopen(SmBankAccess::ReadOnly);
     Add({{"a", 9, 8}});
