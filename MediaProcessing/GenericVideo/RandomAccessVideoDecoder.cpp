@@ -21,6 +21,10 @@ constexpr std::size_t LeastPicturesKept = 4;
 // All decoders share it.
 constexpr std::uint64_t MostBytesKept = 300 << 20;
 
+// If several key pictures in a row lack data, decoding them all would take too long. A run that began further than this
+// before the wanted picture is not begun any earlier.
+constexpr auto LongestRepeatedRun = NmTimeStamp::CmTimeSpan::FromSeconds(10);
+
 std::atomic<std::uint64_t> shares{0};
 
 }  // namespace
@@ -111,8 +115,6 @@ bool CmRandomAccessVideoDecoder::DecodeAhead(const std::function<bool()>& isInte
     const CmTimeStamp target = *std::exchange(mAheadTarget, std::nullopt);
     const SmRunResult result = RunTo(target, isInterrupted, surface, end);
     if (result == SmRunResult::Interrupted) mAheadTarget = target;
-    // DecodePicture can take from the group before what these lack.
-    if (surface && surface->GetMarkerFlag()) mKept.erase(mKept.begin(), mKept.upper_bound(target));
     return true;
 }
 
@@ -197,21 +199,12 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
     std::optional<CmTimeStamp> keyTime = FindTime(time, TimeMatch::AtOrBefore, SmPictures::Keys);
     mIsMixed = false;
     if (!keyTime || (mUndecodable && mUndecodable->Contains(time, *keyTime))) return SmPictureSearch::DecodingFailed;
-    bool hasReset = false, lacksData = false;
+    bool hasReset = false;
     for (CmTimeStamp start = *keyTime;;) {
         const bool continued = BeginRun(time, *keyTime, start);
         CmTimeStamp end;
         const SmRunResult result = RunTo(time, mIsInterrupted, output, end);
-        if (result == SmRunResult::Found) {
-            const bool isMarked = std::exchange(mIsNewRun, false) && start == *keyTime && output->GetMarkerFlag();
-            if (!isMarked || std::exchange(lacksData, true)) return SmPictureSearch::Found;
-            // The picture before an incomplete key picture takes the place of what it lacks.
-            const std::optional<CmTimeStamp> previous = FindPreviousGroup(*keyTime);
-            if (!previous) return SmPictureSearch::Found;
-            start = *previous;
-            mKept.clear();
-            continue;
-        }
+        if (result == SmRunResult::Found) return SmPictureSearch::Found;
         if (result == SmRunResult::Interrupted)
             NM_THROW(NmError::CmIntegrityError, "Decoding was interrupted",
                      NmError::CmIntegrityErrorCode::InvalidState);
@@ -226,11 +219,7 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
         // Continuing from the last request can fail because the previous group is damaged, or because the data ended
         // there and has grown since. The next attempt begins at the key picture.
         if (continued) continue;
-        if (lacksData && start != *keyTime) {  // The group before is damaged, too.
-            start = *keyTime;
-            continue;
-        }
-        if (result == SmRunResult::Overshot && start == *keyTime && !lacksData) {
+        if (result == SmRunResult::Overshot && mRunStart == *keyTime) {
             // The first pictures of an open group refer to the previous group, so the next attempt begins there.
             start = FindPreviousGroup(*keyTime).value_or(start);
             if (start != *keyTime) continue;
@@ -250,8 +239,8 @@ bool CmRandomAccessVideoDecoder::BeginRun(const CmTimeStamp& time, const CmTimeS
     const bool continued = CanContinueTo(time, keyTime);
     if (!continued) {
         RestartRun();
-        mReadTime = mRunKey = start;
-        mIsNewRun = true;
+        mReadTime = mRunKey = mRunStart = start;
+        mMayBeginEarlier = true;
     } else if (mEndOfData && !mIsFlushed) {  // The recording may have grown.
         mEndOfData = false;
         if (mReadTime == mFedTime) Advance();
@@ -290,7 +279,7 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
     constexpr int mostReadAhead = 64;
     // Cleared until the run has succeeded, so that the next call starts from scratch if this one throws.
     mRunActive = false;
-    for (bool isFirst = true;; isFirst = false) {
+    for (bool isFirst = true, hasTarget = false;; isFirst = false) {
         if (!isFirst && isInterrupted && isInterrupted()) {
             mRunActive = true;
             return SmRunResult::Interrupted;
@@ -310,12 +299,15 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
             return SmRunResult::Failed;
         }
         if (taken) {
+            if (std::exchange(mMayBeginEarlier, false) && surface->GetMarkerFlag())
+                return RunFromEarlierGroup(time, isInterrupted, output, end);
             mOutputTime = surface->GetTimeStamp();
             Keep(surface);
         }
         // The first picture always comes out, which shows that the decoder can cope with the stream, and how many
         // pictures the run can keep.
-        if (isFirst) {
+        if (!hasTarget && !mMayBeginEarlier) {
+            hasTarget = true;
             if (mSeekTarget == time) ExtendSeekTarget();
             SetSeekTarget(mSeekTarget);
         }
@@ -338,6 +330,26 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
         mRunActive = true;
         return SmRunResult::Found;
     }
+}
+
+CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunFromEarlierGroup(
+    const CmTimeStamp& time, const std::function<bool()>& isInterrupted, DxSurfacePtr& output, CmTimeStamp& end) {
+    const CmTimeStamp start = mRunStart;
+    const bool wasMixed = mIsMixed;
+    if (const std::optional<CmTimeStamp> earlier = FindPreviousGroup(start)) {
+        try {
+            BeginRun(time, start, *earlier);
+            mMayBeginEarlier = time - *earlier < LongestRepeatedRun;
+            mIsMixed = false;
+            const SmRunResult result = RunTo(time, isInterrupted, output, end);
+            if (result == SmRunResult::Interrupted || mReadTime >= start) return result;
+        } catch (const NmError::CmIntegrityError&) {  // The codec of that group is not supported.
+        }
+    }
+    BeginRun(time, start, start);
+    mMayBeginEarlier = false;
+    mIsMixed = wasMixed;
+    return RunTo(time, isInterrupted, output, end);
 }
 
 void CmRandomAccessVideoDecoder::ReadPacket() {

@@ -102,6 +102,10 @@ private:
     // If the picture is not found, `end` is the time up to which no later picture of the group can be found either.
     SmRunResult RunTo(const CmTimeStamp& time, const std::function<bool()>& isInterrupted,
                       std::shared_ptr<CmDxSurface>& output, CmTimeStamp& end);
+    // Call this if the first picture of a run lacks data, which the decoder replaces by the picture before it. The run
+    // begins again one group earlier, or, if that fails, where it began.
+    SmRunResult RunFromEarlierGroup(const CmTimeStamp& time, const std::function<bool()>& isInterrupted,
+                                    std::shared_ptr<CmDxSurface>& output, CmTimeStamp& end);
     void RestartRun();
     void ReadPacket();
     void Advance();
@@ -122,13 +126,14 @@ private:
 
     bool mIsMixed = false;  // The data access has mixed two recordings of the same time during the last request.
     bool mRunActive = false;
-    bool mIsNewRun = false;   // It has not found a requested picture yet.
-    CmTimeStamp mRunKey;      // The key picture that the next packet depends on.
-    CmTimeStamp mReadTime;    // The next packet.
-    CmTimeStamp mFedTime;     // The last packet that was fed.
-    CmTimeStamp mOutputTime;  // The last picture that came out.
-    CmTimeStamp mSeekTarget;  // Earlier pictures do not come out.
-    int mReadAhead = 0;       // How many packets after the wanted picture were fed.
+    CmTimeStamp mRunStart;          // The key picture with which it began.
+    bool mMayBeginEarlier = false;  // Until its first picture has come out.
+    CmTimeStamp mRunKey;            // The key picture that the next packet depends on.
+    CmTimeStamp mReadTime;          // The next packet.
+    CmTimeStamp mFedTime;           // The last packet that was fed.
+    CmTimeStamp mOutputTime;        // The last picture that came out.
+    CmTimeStamp mSeekTarget;        // Earlier pictures do not come out.
+    int mReadAhead = 0;             // How many packets after the wanted picture were fed.
     CmGenericByteData mPacket{true};
     bool mPacketPending = false;  // The decoder wants mPacket again.
     bool mEndOfData = false;

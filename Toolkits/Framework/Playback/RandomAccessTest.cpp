@@ -240,6 +240,31 @@ TEST(RandomAccess, StepsBackThroughALongGroupDecodeItTwiceAtMost) {
     EXPECT_LE(access.packetsRead, 2 * length);
 }
 
+// A fast playback backwards can ask for any of the pictures that were decoded ahead, before all of them are.
+TEST(RandomAccess, PicturesOfADamagedGroupLookTheSameIfTheyWereDecodedAhead) {
+    constexpr std::size_t length = 30, damaged = 10;
+    CmClip clip = MakeVideoClip({.pictures = length, .groupLength = 10});
+    const auto payload = clip[damaged].GetPayload();
+    clip[damaged] = NmTesting::MakeVideoPacket(Codec::H264, payload.first(payload.size() / 2), clip[damaged].time,
+                                               clip[damaged].time);
+    NmTesting::CmSourceScript script;
+    script.AddRecords(clip);
+    const auto source = script.CreateSource();
+    source->ConnectSimple(60'000);
+    CmCountingAccess access(*source);
+    CmRandomAccessVideoDecoder decoder;
+    decoder.SetDataAccess(&access);
+    decoder.ExpectToGoBack();
+    CmRecorder inOrder;
+    inOrder.DecodeAll(clip);
+    for (const std::size_t wanted : {29, 12, 11}) {
+        ExpectSamePictures({decoder.GetImage(CmTimeStamp(TimeOfPicture(wanted)), TimeMatch::Exact)},
+                           {inOrder.images.at(wanted)});
+        int left = 5;
+        decoder.DecodeAhead([&] { return --left == 0; });
+    }
+}
+
 // A user drags the time line: the next request continues from where the last one was given up, unless its own key frame
 // is nearer.
 TEST(RandomAccess, AnInterruptedRunIsContinuedUpToTheNextGroup) {

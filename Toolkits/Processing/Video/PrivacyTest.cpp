@@ -211,27 +211,35 @@ TEST(Masks, CoverOnlyTheirPartOfADamagedKeyFrameInALiveStreamOfKeyFrames) {
     }
 }
 
-// Going back, decoding begins at the damaged key frame, and then once more at the group before.
+// Going back, decoding begins at the damaged key frame, and then once more at a group before.
 TEST(Masks, CoverOnlyTheirPartOfADamagedGroupInBothDirections) {
+    constexpr std::uint32_t unsupportedCodec = SmVideoCodec::MPEG2;
+    enum class SmGroupBefore { Whole, Damaged, Undecodable, Unsupported };
     for (const std::uint32_t codec : {SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4}) {
-        for (const bool isGroupBeforeLost : {false, true}) {
-            SCOPED_TRACE(std::to_string(codec) + (isGroupBeforeLost ? ", after a lost group" : ""));
+        for (const auto before :
+             {SmGroupBefore::Whole, SmGroupBefore::Damaged, SmGroupBefore::Undecodable, SmGroupBefore::Unsupported}) {
+            SCOPED_TRACE(std::to_string(codec) + ", group before: " + std::to_string(static_cast<int>(before)));
             CmClip clip = MakeVideoClip(
                 {.codec = codec, .pictures = 20, .source = "color=c=white", .filters = "noise=c0s=20:c0f=t"});
             clip[10] = CutInHalf(clip[10], codec, clip[10].time);
-            if (isGroupBeforeLost)
+            if (before == SmGroupBefore::Damaged) clip[5] = CutInHalf(clip[5], codec, clip[5].time);
+            if (before == SmGroupBefore::Undecodable)
                 std::fill(clip[5].bytes.begin() + static_cast<std::ptrdiff_t>(clip[5].headerLength),
                           clip[5].bytes.end(), 0x55);
+            for (std::size_t i = 5; i < 10 && before == SmGroupBefore::Unsupported; ++i)
+                clip[i] = MakeVideoPacket(unsupportedCodec, clip[i].GetPayload(), clip[i].time, clip[5].time);
+            const bool isCovered = before == SmGroupBefore::Whole || before == SmGroupBefore::Damaged;
             CmSourceScript camera;
             camera.AddRecords(clip);
             camera.SetMask(0, 1, PrivacyMaskFromString(TopLeft));
             CmTestChain chain(camera, Nest({"video_decoder"}));
             const CmTimes forwards = IndicesOf(chain.Connect().Walk());
+            EXPECT_EQ(std::ranges::count(forwards, 10), 1);
             CmTimes backwards;
             for (auto status = chain->MoveLast(); status == StatusSuccess; status = chain->MovePrevious()) {
                 const CmItem picture = chain.Get();
                 backwards.insert(backwards.begin(), IndexOf(*picture));
-                EXPECT_TRUE(isGroupBeforeLost || ReadMask(*picture) == TopLeft) << backwards.front();
+                EXPECT_TRUE(!isCovered || ReadMask(*picture) == TopLeft) << backwards.front();
                 EXPECT_LT(SampleAt(*picture, 0.25, 0.25), 50) << backwards.front();
             }
             EXPECT_EQ(backwards, forwards);
