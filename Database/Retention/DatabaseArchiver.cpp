@@ -104,7 +104,7 @@ std::uint64_t CmDatabaseArchiver::CountQueuedDeletions(const SmBank& bank) const
 CmDatabaseArchiver::SmPrediction CmDatabaseArchiver::PredictSpace(const SmBankDiskSpace& disk) {
     const std::wstring& volume = disk.volumeName;
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    EndRounds(disk);
+    EndRounds(volume, disk.availableSpace);
     std::uint64_t available = disk.availableSpace;
     std::erase_if(mDeletions, [&](const auto& each) { return !mServices.tasks.IsDeleteTaskQueued(each.first); });
     for (const auto& [name, deletion] : mDeletions)
@@ -123,16 +123,16 @@ unsigned CmDatabaseArchiver::BeginRound(const std::wstring& volume, std::uint64_
     return rounds.inVain == 0 ? 1 : LaterRounds;
 }
 
-void CmDatabaseArchiver::EndRounds(const SmBankDiskSpace& disk) {
-    const std::uint64_t copies = mCopies[disk.volumeName];
+void CmDatabaseArchiver::EndRounds(const std::wstring& volume, std::uint64_t available) {
+    const std::uint64_t copies = mCopies[volume];
     std::erase_if(mRounds, [&](const auto& each) {
-        return each.first.first == disk.volumeName && each.second.wanted + copies <= disk.availableSpace;
+        return each.first.first == volume && each.second.wanted + copies <= available;
     });
 }
 
 void CmDatabaseArchiver::NoteDeletion(const SmBankDiskSpace& disk, std::uint64_t limit, bool hasFreedSpace) {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    EndRounds(disk);
+    EndRounds(disk.volumeName, disk.availableSpace);
     const auto found = mRounds.find({disk.volumeName, limit});
     if (hasFreedSpace || found == mRounds.end() || std::exchange(found->second.isCounted, true)) return;
     SmRounds& rounds = found->second;
@@ -193,6 +193,7 @@ bool CmDatabaseArchiver::EnforceLimits(std::vector<SmBankDiskSpace> banks) {
 bool CmDatabaseArchiver::ReserveRoom(const std::wstring& volume, std::uint64_t available, std::uint64_t bytes,
                                      std::uint64_t spare) {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
+    EndRounds(volume, available);  // Once it is reserved, the room counts as used.
     std::uint64_t& reserved = mCopies[volume];
     if (available < reserved + bytes + spare) return false;
     reserved += bytes;
@@ -209,15 +210,17 @@ bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std
     const auto [predicted, isInVain] = PredictSpace(banks.front());
     if (predicted >= wanted) return true;
     if (limit == 0) return false;
-    if (BeginRound(banks.front().volumeName, limit, wanted) == 0) return !isInVain;
+    const unsigned times = BeginRound(banks.front().volumeName, limit, wanted);
+    if (times == 0) return !isInVain;
     CmBanksByPlace banksByPlace;
     for (const SmBankDiskSpace& each : banks)
         if (each.bank->IsWritable()) AddBank(banksByPlace, each);
-    std::uint64_t missing = wanted - predicted;
-    CmCandidates candidates = SelectOldest(banksByPlace, missing, SmPurpose::MakeRoom);
+    const std::uint64_t missing = wanted - predicted, most = std::min(times * missing, wanted);
+    CmCandidates candidates = SelectOldest(banksByPlace, most, SmPurpose::MakeRoom);
+    std::uint64_t found = 0;
     auto end = candidates.begin();
-    for (; missing != 0 && end != candidates.end(); ++end) missing -= std::min(missing, end->second.second.size);
-    if (missing != 0) return false;
+    for (; found < most && end != candidates.end(); ++end) found += end->second.second.size;
+    if (found < missing) return false;
     candidates.erase(end, candidates.end());
     for (const auto& [place, each] : candidates) DeleteForSpace(*each.first, each.second, SmSpaceLimit::Delete);
     return true;

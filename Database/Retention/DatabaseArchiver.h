@@ -123,7 +123,7 @@ private:
     // Returns zero while the last round of deletions may still help. Otherwise the limit may delete so many times what
     // is missing, because cameras would use up what appears late.
     unsigned BeginRound(const std::wstring& volume, std::uint64_t limit, std::uint64_t wanted);
-    void EndRounds(const SmBankDiskSpace& disk) NM_REQUIRES(mQueueing);
+    void EndRounds(const std::wstring& volume, std::uint64_t available) NM_REQUIRES(mQueueing);
     std::uint64_t CountQueuedDeletions(const SmBank& bank) const;
     bool FreeSpace(const CmBanksByPlace& banks, SmSpaceLimit limit, std::uint64_t deficit);
     void DeleteForSpace(const SmBank& bank, const SmArchiveTableInfo& archive, SmSpaceLimit limit);

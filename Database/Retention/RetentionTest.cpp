@@ -295,6 +295,27 @@ INSTANTIATE_TEST_SUITE_P(, CmFullDisk,
                                          SmDiskCase{"KeepsWhatIsDeleted", Never, 0, 40, 360, true}),
                          [](const auto& info) { return std::string(info.param.name); });
 
+TEST_F(CmRetention, MakesRoomForEachCopyWhereSpaceComesLate) {
+    NmTesting::CmManualClock clock;
+    for (int i = 1000; i > 0; --i) Add({{"a" + std::to_string(i), i + 1, i}});
+    std::deque<CmDeadline> late;
+    int available = 10;
+    const auto getDisk = [&] { return SmBankDiskSpace{&*mBanks[0], L"/", available * Megabyte}; };
+    for (int copy = 0; copy < 50; ++copy) {
+        while (!mArchiver.ReserveRoom(L"/", getDisk().availableSpace, Megabyte, 10 * Megabyte)) {
+            ASSERT_TRUE(mArchiver.MakeRoom({getDisk()}, Megabyte)) << copy;
+            for (std::size_t i = mFakes.Delete(); i > 0; --i) {
+                late.push_back(CmDeadline::ExactlyAfter(Minute));
+                mArchiver.NoteDeletion(getDisk(), 10 * Megabyte, /*hasFreedSpace=*/false);
+            }
+            clock.Advance(Second);
+            for (; !late.empty() && late.front().IsOver(); late.pop_front()) ++available;
+        }
+        --available;
+        mArchiver.ReturnRoom(L"/", Megabyte);
+    }
+}
+
 TEST_F(CmRetention, LeavesTimeToCorrectAClockThatIsAhead) {
     NmTesting::CmManualClock clock;
     const CmTimeSpan year = CmTimeSpan::FromDays(365), minute = CmTimeSpan::FromMinutes(1);
