@@ -24,6 +24,7 @@ constexpr std::uint64_t LeastFilesInArchive = 8;
 constexpr CmTimeSpan FirstPause = CmTimeSpan::FromSeconds(5);
 constexpr int PauseGrowth = 5;
 constexpr unsigned LaterRounds = 4, MostRoundsInVain = 4;
+constexpr std::uint64_t EnoughGrowth = 4;  // This part of the space that a round was for.
 // An archive that could not be moved is tried again at once, and then after pauses that grow to an hour.
 constexpr unsigned MostDoublings = 12;
 constexpr CmTimeSpan LongestPause = CmTimeSpan::FromSeconds(1 << MostDoublings);
@@ -114,11 +115,12 @@ CmDatabaseArchiver::SmPrediction CmDatabaseArchiver::PredictSpace(const SmBankDi
             })};
 }
 
-unsigned CmDatabaseArchiver::BeginRound(const std::wstring& volume, std::uint64_t limit, std::uint64_t wanted) {
+unsigned CmDatabaseArchiver::BeginRound(const SmBankDiskSpace& disk, std::uint64_t limit, std::uint64_t wanted) {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    SmRounds& rounds = mRounds[{volume, limit}];
+    SmRounds& rounds = mRounds[{disk.volumeName, limit}];
     if (!rounds.next.IsOver()) return 0;
     rounds.wanted = wanted;
+    rounds.before = disk.availableSpace;
     rounds.isCounted = false;
     return rounds.inVain == 0 ? 1 : LaterRounds;
 }
@@ -126,7 +128,9 @@ unsigned CmDatabaseArchiver::BeginRound(const std::wstring& volume, std::uint64_
 void CmDatabaseArchiver::EndRounds(const std::wstring& volume, std::uint64_t available) {
     const std::uint64_t copies = mCopies[volume];
     std::erase_if(mRounds, [&](const auto& each) {
-        return each.first.first == volume && each.second.wanted + copies <= available;
+        const SmRounds& rounds = each.second;
+        return each.first.first == volume &&
+               (rounds.wanted + copies <= available || rounds.before + rounds.wanted / EnoughGrowth <= available);
     });
 }
 
@@ -166,7 +170,8 @@ bool CmDatabaseArchiver::EnforceLimits(std::vector<SmBankDiskSpace> banks) {
         const std::uint64_t wanted = mustDelete ? mLimits.forceDeleteLimit : mLimits.forceArchiveLimit;
         bool underWay = false;
         if (available < wanted) {
-            const std::uint64_t bytes = std::min(BeginRound(name, wanted, wanted) * (wanted - available), wanted);
+            const std::uint64_t bytes =
+                std::min(BeginRound(entries.front(), wanted, wanted) * (wanted - available), wanted);
             underWay =
                 bytes == 0 || FreeSpace(banksByPlace, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, bytes);
         }
@@ -210,7 +215,7 @@ bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std
     const auto [predicted, isInVain] = PredictSpace(banks.front());
     if (predicted >= wanted) return true;
     if (limit == 0) return false;
-    const unsigned times = BeginRound(banks.front().volumeName, limit, wanted);
+    const unsigned times = BeginRound(banks.front(), limit, wanted);
     if (times == 0) return !isInVain;
     CmBanksByPlace banksByPlace;
     for (const SmBankDiskSpace& each : banks)

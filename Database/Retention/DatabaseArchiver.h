@@ -102,9 +102,10 @@ private:
     };
     // A snapshot, a recycle bin or another program can hold what is deleted, and some disks free it late. So if an
     // archive was removed and its space has not appeared at once, the next round of deletions waits. The pause grows
-    // with each such round until the disk has had the free space that the last one was for.
+    // with each such round until the disk has had the free space that the last one was for, or has gained a quarter.
     struct SmRounds {
         std::uint64_t wanted = 0;  // That free space.
+        std::uint64_t before = 0;  // The free space when the round began.
         unsigned inVain = 0;
         bool isCounted = false;  // The last round is one of them.
         NmThread::CmDeadline next = NmThread::CmDeadline::ExactlyAfter({});
@@ -122,7 +123,7 @@ private:
     SmPrediction PredictSpace(const SmBankDiskSpace& disk);
     // Returns zero while the last round of deletions may still help. Otherwise the limit may delete so many times what
     // is missing, because cameras would use up what appears late.
-    unsigned BeginRound(const std::wstring& volume, std::uint64_t limit, std::uint64_t wanted);
+    unsigned BeginRound(const SmBankDiskSpace& disk, std::uint64_t limit, std::uint64_t wanted);
     void EndRounds(const std::wstring& volume, std::uint64_t available) NM_REQUIRES(mQueueing);
     std::uint64_t CountQueuedDeletions(const SmBank& bank) const;
     bool FreeSpace(const CmBanksByPlace& banks, SmSpaceLimit limit, std::uint64_t deficit);

@@ -247,13 +247,13 @@ protected:
     void Live(CmTimeSpan time, CmTimeSpan delay, int others) {
         constexpr int ticksInMinute = 6;
         for (const CmDeadline end = CmDeadline::ExactlyAfter(time); !end.IsOver(); mClock.Advance(Second * 10)) {
-            for (; !mLate.empty() && mLate.front().IsOver(); mLate.pop_front()) ++available;
+            available += static_cast<int>(std::erase_if(mLate, [](const CmDeadline& each) { return each.IsOver(); }));
             mArchiver.EnforceLimits({GetDisk()});
             for (std::size_t i = mFakes.Delete(); i > 0; --i, ++deleted) {
                 if (delay == CmTimeSpan())
                     ++available;
                 else
-                    mLate.push_back(CmDeadline::ExactlyAfter(delay));
+                    mLate.push_back(CmDeadline::ExactlyAfter(delay + Second * 3 * static_cast<int>(i)));
                 mArchiver.NoteDeletion(GetDisk(), 10 * Megabyte, delay == CmTimeSpan());
             }
             available -= std::min(available, others / ticksInMinute);
@@ -291,9 +291,17 @@ INSTANTIATE_TEST_SUITE_P(, CmFullDisk,
                                          SmDiskCase{"FreesAfterHalfAMinute", Second * 30, 0, 380, 0, false},
                                          SmDiskCase{"FreesAfterAMinute", Minute, 0, 380, 0, false},
                                          SmDiskCase{"IsShared", CmTimeSpan(), 30, 360 + 900, 0, false},
-                                         SmDiskCase{"IsSharedAndFreesLate", Second * 30, 6, 600, 0, false},
+                                         SmDiskCase{"IsSharedAndFreesLate", Second * 30, 6, 600, 25, false},
                                          SmDiskCase{"KeepsWhatIsDeleted", Never, 0, 40, 360, true}),
                          [](const auto& info) { return std::string(info.param.name); });
+
+class CmLateDisk : public CmFullDisk {};
+TEST_F(CmLateDisk, RecordsAgainSoonAfterAnotherProgramHasFilledIt) {
+    Live(Minute * 10, Second * 30, 100);
+    refused = 0;
+    Live(Hour * 2, Second * 30, 0);
+    EXPECT_LE(refused, 30);
+}
 
 TEST_F(CmRetention, MakesRoomForEachCopyWhereSpaceComesLate) {
     NmTesting::CmManualClock clock;
