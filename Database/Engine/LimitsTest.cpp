@@ -92,8 +92,9 @@ TEST_F(FullDisks, MakeRoomForAnArchiveBeforeItIsCopied) {
 }
 
 // Another program has filled it. On the archive's own disk, the source frees as much as the copy takes.
+// Without a further destination, the archive limit deletes, too.
 TEST_F(FullDisks, GetNoCopyThatTheNextCheckWouldDelete) {
-    db.configuration.forceDeleteLimit = 300 * Kilobyte;
+    db.configuration.forceArchiveLimit = 300 * Kilobyte;
     Start();
     db.Configure("a", db.LinkTo("b"));
     for (const bool isSameDisk : {false, true}) {

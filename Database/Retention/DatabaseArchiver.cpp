@@ -210,8 +210,13 @@ void CmDatabaseArchiver::ReturnRoom(const std::wstring& volume, std::uint64_t by
     mCopies[volume] -= bytes;
 }
 
+std::uint64_t CmDatabaseArchiver::GetDeleteLimit(const ImStorageBank& bank) const {
+    return bank.GetArchiveLink().HasDestination() ? mLimits.forceDeleteLimit
+                                                  : std::max(mLimits.forceDeleteLimit, mLimits.forceArchiveLimit);
+}
+
 bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes) {
-    const std::uint64_t limit = mLimits.forceDeleteLimit, wanted = limit + bytes;
+    const std::uint64_t limit = GetDeleteLimit(*banks.front().bank), wanted = limit + bytes;
     const auto [predicted, isInVain] = PredictSpace(banks.front());
     if (predicted >= wanted) return true;
     if (limit == 0) return false;
@@ -219,7 +224,7 @@ bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std
     if (times == 0) return !isInVain;
     CmBanksByPlace banksByPlace;
     for (const SmBankDiskSpace& each : banks)
-        if (each.bank->IsWritable()) AddBank(banksByPlace, each);
+        if (each.bank->IsWritable() && GetDeleteLimit(*each.bank) >= limit) AddBank(banksByPlace, each);
     const std::uint64_t missing = wanted - predicted, most = std::min(times * missing, wanted);
     CmCandidates candidates = SelectOldest(banksByPlace, most, SmPurpose::MakeRoom);
     std::uint64_t found = 0;
@@ -227,7 +232,8 @@ bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std
     for (; found < most && end != candidates.end(); ++end) found += end->second.second.size;
     if (found < missing) return false;
     candidates.erase(end, candidates.end());
-    for (const auto& [place, each] : candidates) DeleteForSpace(*each.first, each.second, SmSpaceLimit::Delete);
+    const SmSpaceLimit reason = limit == mLimits.forceDeleteLimit ? SmSpaceLimit::Delete : SmSpaceLimit::Archive;
+    for (const auto& [place, each] : candidates) DeleteForSpace(*each.first, each.second, reason);
     return true;
 }
 

@@ -68,8 +68,11 @@ public:
     [[nodiscard]] bool ReserveRoom(const std::wstring& volume, std::uint64_t available, std::uint64_t bytes,
                                    std::uint64_t spare);
     void ReturnRoom(const std::wstring& volume, std::uint64_t bytes);
-    // Has the oldest archives of the volume's banks deleted, so that a copy fits above the delete limit. Returns false,
-    // and deletes nothing, if that cannot be reached.
+    // Returns the free space below which the bank's archives are deleted. Without a destination, the archive limit also
+    // deletes.
+    std::uint64_t GetDeleteLimit(const ImStorageBank& bank) const;
+    // Has the oldest archives of the volume's banks deleted, so that a copy to the first bank fits above its limit.
+    // Returns false, and deletes nothing, if that cannot be reached.
     [[nodiscard]] bool MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes);
 
     // Call this after an archive was removed for that limit of free space, with what its bank's disk has now.

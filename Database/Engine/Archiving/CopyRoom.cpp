@@ -45,7 +45,7 @@ CmCopyRoom::CmCopyRoom(CmEngineContext& context, CmDatabaseArchiver& retention, 
             return retention.ReserveRoom(disk.volumeName, disk.availableSpace, mBytes, spare);
         };
         mVolume = disk.volumeName;
-        if (reserve(context.configuration.forceDeleteLimit)) break;
+        if (reserve(retention.GetDeleteLimit(bank))) break;
         const bool isDeleting = context.stickers.AreStickersInitialized();
         if (!isDeleting || !retention.MakeRoom(banks, mBytes)) {
             // The next check would delete the copy, unless its source frees as much there. Cameras are refused below
