@@ -80,6 +80,12 @@ CmRecordHashes CalculateRecordHashes(const CmRecord& record, signing_algorithm_t
     return hashes;
 }
 
+void CmSignature::AddSourceSignature(std::unique_ptr<CmSignature> source) {
+    CmSignature* last = this;
+    while (last->mSource) last = last->mSource.get();
+    last->mSource = std::move(source);
+}
+
 void CmSignature::AddHashes(const CmRecordHashes& hashes) {
     for (const auto& [slice, hash] : hashes) mHashes.insert_or_assign(mHashes.end(), slice, hash);
 }

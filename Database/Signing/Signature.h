@@ -63,6 +63,8 @@ public:
     void SetHashingAlgorithm(signing_algorithm_t algorithm) { mHashingAlgorithm = algorithm; }
     signing_algorithm_t GetHashingAlgorithm() const { return mHashingAlgorithm; }
     void SetSourceSignature(std::unique_ptr<CmSignature> source) { mSource = std::move(source); }
+    // Adds it behind the last source, which changes the hash of hashes of all before it.
+    void AddSourceSignature(std::unique_ptr<CmSignature> source);
     const CmSignature* GetSourceSignature() const { return mSource.get(); }
 
     const CmHashMap& GetHashes() const { return mHashes; }

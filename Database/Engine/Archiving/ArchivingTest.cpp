@@ -281,6 +281,45 @@ TEST_P(Archiving, AThinnedArchiveHasAWholeChain) {
     ExpectSigned(ListTables("b").front());
 }
 
+// Exports check that nothing is missing between the two.
+TEST_P(Archiving, TheRecordingAfterAKillIsLinkedToTheOneBeforeHoweverThatIsThinned) {
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        Start();
+        mDatabase.Record("Gate", "a", 0, 0);
+        mDatabase->Public_SignTable("Gate", SmSignTable::Yes);
+        CmTestRecorder recorder(*mDatabase, "Gate", mDatabase.GetPath("a"));
+        recorder.Write(0, 130);
+        ::raise(SIGKILL);
+    }));
+    Start();
+    mDatabase.Record("Gate", "a", 130, 131);
+    const auto readSignatures = [&](const std::string& table) {
+        std::vector<CmSignature> signatures;
+        for (const CmRecord& stored : ReadColumn(table, SignatureColumnName))
+            signatures.emplace_back().DeserializeFromRecord(&stored);
+        return signatures;
+    };
+    const std::string link = readSignatures("Gate").front().GetInitialHash();
+    const auto thin = [&](const char* source, const char* target, int seconds) {
+        const std::string step = std::to_string(seconds * 1000);
+        mDatabase.Configure(source, mDatabase.LinkTo(target, "<minimum_millisecs_between_records>" + step +
+                                                                 "</minimum_millisecs_between_records>"));
+        mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath(target));
+        mDatabase.RunTasks();
+        ASSERT_EQ(ListTables(target).size(), 1u);
+        ExpectSigned(ListTables(target).front());
+        const std::vector<CmSignature> signatures = readSignatures(ListTables(target).front());
+        std::vector<std::string> links;
+        for (const CmSignature* each = &signatures.back(); each != nullptr; each = each->GetSourceSignature())
+            links.push_back(each->GetHashOfHashes());
+        EXPECT_THAT(links, Contains(link)) << target;
+    };
+    thin("a", "b", 70);
+    EXPECT_THAT(mDatabase.Read("Gate"), ElementsAre(0, 70, 130));
+    thin("b", "c", 1000);
+    EXPECT_THAT(mDatabase.Read("Gate"), ElementsAre(0, 130));
+}
+
 TEST_P(Archiving, WhatIsQueuedForALinkIsNotThinnedAfterTheLinkWasCorrected) {
     Start();
     RecordArchive("Gate", 0, 6);

@@ -161,6 +161,7 @@ bool CmThinningCopy::IsKept() {
 // marked as the end, and each one is therefore held back until the next.
 void CmThinningCopy::CopySignatures(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer) {
     std::optional<CmSignature> held;
+    std::unique_ptr<CmSignature> leftOut;  // The last signature of the source, if it was left out.
     std::string link;
     // Reports a failure as an event and returns false.
     const auto attempt = [&](const auto& work) {
@@ -190,18 +191,27 @@ void CmThinningCopy::CopySignatures(const CmTableColumn& column, CmReadCursor& r
     do {
         if (!ReadRecord(column, reader)) continue;
         CmSignature signature;
+        auto source = std::make_unique<CmSignature>();
         const bool isRead = attempt([&] {
-            auto source = std::make_unique<CmSignature>();
             source->DeserializeFromRecord(&mRecord);
             signature.SetHashingAlgorithm(source->GetHashingAlgorithm());
             signature.CopyHashesExcept(*source, mRemovedSlices);
-            signature.SetSourceSignature(std::move(source));
         });
-        if (isRead && signature.GetHashes().empty()) continue;
+        if (isRead && signature.GetHashes().empty()) {
+            leftOut = std::move(source);
+            continue;
+        }
         if (!writeHeld() || !isRead) return;
+        leftOut.reset();
+        signature.SetSourceSignature(std::move(source));
         held = std::move(signature);
     } while (reader.MoveNext());
-    if (held) held->SetUnchained(true);
+    if (!held) return;
+    held->SetUnchained(true);
+    // If the server was killed, the next recording continues from the last signature. An earlier thinning has marked
+    // that as the end, too.
+    if (leftOut && (!leftOut->IsUnchained() || leftOut->GetSourceSignature() != nullptr))
+        held->AddSourceSignature(std::move(leftOut));
     writeHeld();
 }
 

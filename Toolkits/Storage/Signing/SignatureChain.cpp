@@ -42,9 +42,18 @@ bool IsLinked(const CmSignature& signature, const CmSignature& earlier) {
     return false;
 }
 
+bool AreAllIn(const CmSignature::CmHashMap& hashes, const CmSignature::CmHashMap& others) {
+    auto next = hashes.begin();
+    for (const auto& other : others)
+        if (next != hashes.end() && next->second == other.second) ++next;
+    return next == hashes.end();
+}
+
+// Returns how often the records were signed again. Behind these sources, there can be one that signed later records.
 int CountSources(const CmSignature& signature) {
     int count = 0;
-    for (const CmSignature* each = signature.GetSourceSignature(); each != nullptr; each = each->GetSourceSignature())
+    for (const CmSignature* each = signature.GetSourceSignature();
+         each != nullptr && AreAllIn(signature.GetHashes(), each->GetHashes()); each = each->GetSourceSignature())
         ++count;
     return count;
 }

@@ -247,6 +247,32 @@ TEST(SignatureChain, FollowsATableThatIsThinnedWhileItIsRead) {
     EXPECT_TRUE(chain.MissesRecords()) << "Nobody can tell what the thinning has removed.";
 }
 
+// Thinning has left nothing of the third signature, which the next recording continues from.
+TEST(SignatureChain, MissesARecordBeforeASignatureThatHoldsALaterOne) {
+    CmRun run = MakeRun();
+    const auto read = [&](int item) {
+        auto signature = std::make_unique<CmSignature>();
+        signature->DeserializeFromByteArray(*run[item].signature);
+        return signature;
+    };
+    std::string link;
+    for (const auto& [begin, end] : {std::pair(0, 3), std::pair(3, 4)}) {
+        CmSignature thinned;
+        thinned.SetHashingAlgorithm(signing_algorithm_t::Sha2);
+        thinned.SetInitialHash(link);
+        for (int i = begin; i < end; ++i)
+            thinned.AddHashes(CalculateRecordHashes(run[i].record, signing_algorithm_t::Sha2));
+        thinned.SetSourceSignature(read(begin));
+        if (begin != 0) thinned.AddSourceSignature(read(6));
+        link = thinned.Sign(GetCertificate(0));
+        for (int i = begin; i < end; ++i) run[i].signature = ToBytes(thinned);
+    }
+    run.resize(4);
+    EXPECT_EQ(Check(Recorded, run), "");
+    run.erase(run.begin() + 2);
+    EXPECT_EQ(Check(Recorded, run), "Some hashes were not consumed from signature!");
+}
+
 TEST(SignatureChain, TellsWhatItCouldNotVerify) {
     CmRun run = MakeRun();
     const auto check = [&] {
