@@ -694,6 +694,34 @@ TEST_P(Engine, ADeletionLeavesWhatIsHandedToAnotherCameraMeanwhile) {
     EXPECT_EQ(db.Read("Door"), Numbers(2, 5));
 }
 
+// A camera can have so many archives that changing them takes a while. An event is recorded meanwhile.
+TEST_P(Engine, ACameraIsRecordedWhileItsArchivesAreHandedOver) {
+    db.ConfigureTable("Old",
+                      "<prebuffer_mode>disk</prebuffer_mode>"
+                      "<buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+    db.Record("Old", "a", 0, 2);
+    db.Split("Old");
+    CmTestRecorder recorder(*db, "Old", db.GetPath("a"));
+    db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+    recorder.Write(2, 4);
+    db.Split("Old");
+    std::string failure;
+    {
+        const CmCallAtChange files([&] {
+            failure = FailureOf([&] {
+                db->Public_CommitRecordsOfTable(recorder.GetTable(), TimeOfRecord(2));
+                recorder.Write(4, 5);
+                db.Record("Old", "a", 5, 6);
+            });
+        });
+        db->Public_MakeTableArchiveOfOtherTable("Old", "Gate");
+    }
+    EXPECT_EQ(failure, "no error");
+    db.Record("Gate", "a", 6, 7);
+    RestartWithoutCache();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 7));
+}
+
 TEST_P(Engine, ADeletionLeavesTheCameraThatGetsTheNameMeanwhile) {
     db.Record("Gate", "a", 0, 2);
     db.Split("Gate");

@@ -11,9 +11,6 @@ using NmThread::CmScopedCriticalSectionLock;
 namespace NmDatabase {
 namespace {
 
-// A folder's name may have 255 bytes. Archives append "_ARCHIVE_" or "_LOCAL_", a time and possibly a number.
-constexpr std::size_t LongestNewTableName = 220;
-
 // Wraps every error except a CmTableError, which it lets through.
 template <class Work>
 CmTablePtr WrapCreation(const std::string& location, const std::string& message, const Work& work) {
@@ -109,11 +106,7 @@ void CmTableLifeCycle::CopySettings(const CmTable& former, CmTable& table) {
 }
 
 CmTablePtr CmTableLifeCycle::CreateAndOpenTable(const SmCreateTable& request, RecoveryAction action) {
-    if (request.name.size() > LongestNewTableName)
-        NM_THROW(CmTableError,
-                 "The table name '" + request.name + "' is too long. It may have up to " +
-                     std::to_string(LongestNewTableName) + " bytes, because the names of its archives are longer.",
-                 CmTableError::Open);
+    CheckNewTableName(request.name);
     const CmTablePtr former = mContext.FindFormerTable(request.name);
     const CmTablePtr table = CreateTableInBank(request);
     try {
@@ -132,7 +125,6 @@ CmTablePtr CmTableLifeCycle::CreateAndOpenTable(const SmCreateTable& request, Re
 }
 
 CmTablePtr CmTableLifeCycle::CreateTableInBank(const SmCreateTable& request) {
-    if (request.name.empty()) NM_THROW(CmTableError, "Cannot create table with empty name", CmTableError::Open);
     if (request.bankDirectory.GetPath().empty())
         NM_THROW(CmTableError, "Cannot create table in directory with empty name", CmTableError::EmptyDirectoryName);
     const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(request.bankDirectory));

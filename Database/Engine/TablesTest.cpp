@@ -179,33 +179,6 @@ TEST_P(Engine, ARecorderLearnsThatItsTableWasHandedOver) {
     EXPECT_THAT(db.Read("Old"), ElementsAre(next));
 }
 
-// A camera can have so many archives that changing them takes a while.
-TEST_P(Engine, ARecordingGoesOnWhileTheArchivesAreHandedOver) {
-    struct CmCallAtChange : CmForwardingFiles {
-        explicit CmCallAtChange(std::function<void()> call) : mCall(std::move(call)) {}
-        int Rename(const char* source, const char* target, unsigned flags) override {
-            // Another thread calls it, as in a server. This one holds the archive's locks.
-            if (mCall && std::string_view(source).find("_LOCAL_") != std::string_view::npos)
-                std::thread(std::exchange(mCall, {})).join();
-            return mNext.Rename(source, target, flags);
-        }
-        std::function<void()> mCall;
-    };
-    db.Record("Old", "a", 0, 2);
-    db.Split("Old");
-    CmTestRecorder recorder(*db, "Old", db.GetPath("a"));
-    recorder.Write(2, 3);
-    bool isStored = false;
-    {
-        const CmCallAtChange files([&] { isStored = Attempt([&] { recorder.Write(3, 4); }); });
-        db->Public_MakeTableArchiveOfOtherTable("Old", "Gate");
-    }
-    EXPECT_TRUE(isStored);
-    db.Record("Gate", "a", 4, 5);
-    RestartWithoutCache();
-    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
-}
-
 TEST_P(Engine, ACameraKeepsItsSettingsUntilItIsDeleted) {
     const auto getSettings = [&] {
         db.Record("Gate", "b", 0, 2);
