@@ -220,17 +220,15 @@ bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std
     const auto [predicted, isInVain] = PredictSpace(banks.front());
     if (predicted >= wanted) return true;
     if (limit == 0) return false;
-    const unsigned times = BeginRound(banks.front(), limit, wanted);
-    if (times == 0) return !isInVain;
+    if (BeginRound(banks.front(), limit, wanted) == 0) return !isInVain;
     CmBanksByPlace banksByPlace;
     for (const SmBankDiskSpace& each : banks)
         if (each.bank->IsWritable() && GetDeleteLimit(*each.bank) >= limit) AddBank(banksByPlace, each);
-    const std::uint64_t missing = wanted - predicted, most = std::min(times * missing, wanted);
-    CmCandidates candidates = SelectOldest(banksByPlace, most, SmPurpose::MakeRoom);
-    std::uint64_t found = 0;
+    std::uint64_t missing = wanted - predicted;
+    CmCandidates candidates = SelectOldest(banksByPlace, missing, SmPurpose::MakeRoom);
     auto end = candidates.begin();
-    for (; found < most && end != candidates.end(); ++end) found += end->second.second.size;
-    if (found < missing) return false;
+    for (; missing != 0 && end != candidates.end(); ++end) missing -= std::min(missing, end->second.second.size);
+    if (missing != 0) return false;
     candidates.erase(end, candidates.end());
     const SmSpaceLimit reason = limit == mLimits.forceDeleteLimit ? SmSpaceLimit::Delete : SmSpaceLimit::Archive;
     for (const auto& [place, each] : candidates) DeleteForSpace(*each.first, each.second, reason);
