@@ -11,6 +11,7 @@
 #include "Testing/IdleSource.h"
 #include "Toolkits/Fork/ForksForTests.h"
 #include "Toolkits/Fork/ItemsForTests.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/ToolkitCreators.h"
 #include "benchmarks/Compare.h"
 
@@ -30,9 +31,12 @@ public:
     void Break() override { mBreak.Set(); }
     std::uint32_t GetLiveData(ImData*& data, std::int64_t) override {
         if (mNext == 0) go.Wait();
-        if (mNext == packets.size()) mBreak.Wait();
-        data = mNext < packets.size() ? packets[mNext++]->Clone() : nullptr;
-        return data != nullptr ? StatusSuccess : StatusNone;
+        if (mNext == packets.size()) {
+            mBreak.Wait();
+            throw CmBreakError<ImBreakError::Requested>();
+        }
+        data = packets[mNext++]->Clone();
+        return StatusSuccess;
     }
 
 private:
