@@ -137,6 +137,15 @@ INSTANTIATE_TEST_SUITE_P(
                     SmLagCase{"CamerasClockSetBack", 40, false, -Hour, ".###################.###################"}),
     NameOfRow);
 
+TEST(MotionDetection, LetsAStageInsideSkipPictures) {
+    CmSourceScript camera;
+    CmTestChain chain(camera, Nest({Detection, "skip_to_catch_up lag_heuristic='false'"}));
+    chain.Connect().Start();
+    const CmClip& clip = GetJumpingSquare();
+    camera.PushLive(CmClip(clip.begin(), clip.begin() + 6));
+    EXPECT_EQ(chain.Pull(/*timeout=*/60'000)->GetBeginTimeStamp(), TimeOf(5));
+}
+
 TEST(MotionDetection, KnowsNothingOfVideoThatCannotBeDecoded) {
     CmSourceScript camera;
     CmTestChain chain(camera, Nest({Detection}));

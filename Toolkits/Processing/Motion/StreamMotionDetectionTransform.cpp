@@ -26,6 +26,7 @@ using NmThread::CmDeadline;
 
 // In milliseconds.
 constexpr std::int64_t LongestLag = 3000;
+constexpr std::int64_t ShortestWait = 5;        // A shorter one may be the scheduler's.
 constexpr std::int64_t LargestStepBack = 1000;  // After a larger one, the camera's clock was set.
 
 SmDetectionResolution ReadResolution(CmStageSettings& settings) {
@@ -157,11 +158,10 @@ std::optional<std::string> CmStreamMotionDetectionTransform::FindMaskingValue(co
 std::uint32_t CmStreamMotionDetectionTransform::Pull(CmDataPtr& item, CmLiveTimeout& timeout) {
     if (!mEnabled) return PullFromSource(item, timeout.ForNextRequest());
     return Repeat(timeout, [&]() -> std::optional<std::uint32_t> {
-        std::uint32_t status = PullFromSource(item, 0);
-        if (status == StatusNone) {
-            ResetLive();  // Nothing is waiting, so the stage has caught up.
-            status = PullFromSource(item, timeout.ForNextRequest());
-        }
+        const CmDeadline asked = CmDeadline::After({});
+        const std::uint32_t status = PullFromSource(item, timeout.ForNextRequest());
+        if (status == StatusNone || (CmDeadline::After({}) - asked).GetMilliseconds() >= ShortestWait)
+            ResetLive();  // Nothing was waiting, so the stage has caught up.
         if (status != StatusSuccess) return status;
         const SmItemKind kind = GetKind(*item);
         if (kind == SmItemKind::OutOfBand) return StatusSuccess;
