@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Primitives/Error/Attempt.h"
+#include "Primitives/File/FileHelpers.h"
 
 namespace NmDatabase {
 
@@ -47,13 +48,8 @@ void CmFilePerformanceCounterManager::SaveIfChanged() {
     try {
         std::string text = Format();
         if (text == mSaved) return;
-        // Nobody needs the file after a power cut, so nothing is synced. The copy keeps its permissions.
-        const NmFile::CmFile next(mFile.GetPath() + ".new");
-        if (mFile.IsRegular()) mFile.Copy(next, /*overwrite=*/true);
-        const auto stream = next.OpenOutputFileStream(NmFile::SmOpenMode::CreateOrReplace);
-        stream->Write(text.data(), text.size());
-        stream->Close();
-        next.MoveReplacing(mFile);
+        // Nobody needs the file after a power cut.
+        NmFile::CmFileHelpers::SaveFile(mFile, text, NmFile::CmFileHelpers::SmSync::No);
         mSaved = std::move(text);
     } catch (const std::exception&) {
         // The next tick tries again.

@@ -65,8 +65,9 @@ public:
 
     // Replaces the file's content atomically: after any failure or power cut it holds either the old or the new
     // content. Permissions are preserved. Devices, pipes, and files in a directory where no other file can be created
-    // are written in place, without that guarantee.
-    static void SaveFile(const CmFile& file, std::string_view content);
+    // are written in place, without that guarantee. Without a sync, the content may be lost in a power cut.
+    enum class SmSync { Yes, No };
+    static void SaveFile(const CmFile& file, std::string_view content, SmSync sync = SmSync::Yes);
 };
 
 }  // namespace NmFile

@@ -361,6 +361,14 @@ TEST_F(CmFileOnDisk, SaveNeverOpensAPrivateFileToOthers) {
     EXPECT_EQ(watcher.rights, 0600u);
 }
 
+TEST_F(CmFileOnDisk, SavesWithoutASync) {
+    struct SmWithoutSyncs : NmTesting::CmForwardingFiles {
+        int Sync(int) override { return -1; }
+    } const files;
+    EXPECT_EQ(ErrorsOf([&] { CmFileHelpers::SaveFile(mPath, "new", CmFileHelpers::SmSync::No); }), "none");
+    EXPECT_EQ(ReadText(mPath), "new");
+}
+
 TEST_F(CmFileOnDisk, SavesInAFolderThatMayNotBeRead) {
     const NmTesting::CmOrdinaryUser user({mFolder.GetPath()});
     ::chmod(mFolder.GetPath().c_str(), 0300);

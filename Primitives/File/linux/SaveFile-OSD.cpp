@@ -20,6 +20,8 @@ using NmError::CmSystemError;
 namespace NmFile {
 namespace {
 
+using SmSync = CmFileHelpers::SmSync;
+
 // The temporary file with the new content. The destructor removes it unless it has replaced the target.
 class CmNewFile {
 public:
@@ -35,9 +37,10 @@ public:
     CmNewFile& operator=(const CmNewFile&) = delete;
 
     explicit operator bool() const { return static_cast<bool>(mFile); }
-    void Fill(std::string_view content, const struct stat* old) {
+    void Fill(std::string_view content, const struct stat* old, SmSync sync) {
         if (old != nullptr) KeepRights(*old);
-        if (!WriteAll(mFile.Get(), content.data(), content.size()) || CmFileCalls::Get().Sync(mFile.Get()) != 0)
+        if (!WriteAll(mFile.Get(), content.data(), content.size()) ||
+            (sync == SmSync::Yes && CmFileCalls::Get().Sync(mFile.Get()) != 0))
             NM_THROW(CmSystemError, "WriteFile");
     }
     bool MoveTo(const std::string& target) {
@@ -75,7 +78,7 @@ void SyncFolderOf(const std::string& path) {
 bool OnlyInPlace(int reason) { return reason == EACCES || reason == EPERM || reason == EROFS || reason == EBUSY; }
 
 // Returns false if this file can only be written in place.
-bool SaveBeside(const std::string& path, std::string_view content) {
+bool SaveBeside(const std::string& path, std::string_view content, SmSync sync) {
     const std::string target = ResolveLinks(path);
     struct stat old;
     const bool exists = ::stat(target.c_str(), &old) == 0;
@@ -93,24 +96,25 @@ bool SaveBeside(const std::string& path, std::string_view content) {
         if (exists && OnlyInPlace(errno)) return false;
         NM_THROW(CmSystemError, "CreateFile");
     }
-    file.Fill(content, exists ? &old : nullptr);
+    file.Fill(content, exists ? &old : nullptr, sync);
     if (!file.MoveTo(target)) {
         if (exists && OnlyInPlace(errno)) return false;
         NM_THROW(CmSystemError, "MoveFile");
     }
-    SyncFolderOf(target);
+    if (sync == SmSync::Yes) SyncFolderOf(target);
     return true;
 }
 
 }  // namespace
 
-void CmFileHelpers::SaveFile(const CmFile& file, std::string_view content) {
+void CmFileHelpers::SaveFile(const CmFile& file, std::string_view content, SmSync sync) {
     const std::string path = file.GetPath();
     try {
-        if (SaveBeside(SystemPath(path), content)) return;
+        if (SaveBeside(SystemPath(path), content, sync)) return;
         const auto stream = file.OpenOutputFileStream(SmOpenMode::CreateOrReplace);
         stream->Write(content.data(), content.size());
-        if (stream->GetSize() != 0) stream->Flush();  // Devices and pipes have no size, and cannot be flushed.
+        // Devices and pipes have no size, and cannot be flushed.
+        if (sync == SmSync::Yes && stream->GetSize() != 0) stream->Flush();
     } catch (const CmError& cause) {
         NM_THROW(CmFileError, "Failed to write to file '" + path + "'!", CmFileError::WriteFile, cause);
     }
