@@ -627,6 +627,22 @@ TEST_F(ForkOverASource, ABranchThatReturnsAtOnceGetsTheNewConnection) {
     EXPECT_EQ(Read(*recorder)->GetBeginTimeStamp(), 1);
 }
 
+// Two recorders wait equally long for a camera, and some drivers take seconds to stop a dead one.
+TEST_F(ForkOverASource, ABranchThatReturnsWhileTheLastOneLeavesGetsTheNewConnection) {
+    CmManualClock clock;
+    const auto first = mFork.StartBranch(), last = mFork.StartBranch();
+    clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(30));
+    clock.AwaitWaiters(1);
+    mCamera.Delay(SmCall::StopLiveStream, 1000, {.times = 1});
+    first->Disconnect();
+    const std::jthread other([&] { last->Disconnect(); });
+    mCamera.AwaitCalls(SmCall::StopLiveStream, 1);
+    const std::jthread driver([&] { clock.AdvanceToNextDeadline(); });
+    first->ConnectSimple(Patience);
+    first->StartLiveStream(nullptr);
+    EXPECT_EQ(mCamera.CountCalls(SmCall::Connect), 2);
+}
+
 TEST_F(ForkOverASource, ANewConnectionMayBeSilentForAsLong) {
     CmManualClock clock;
     auto first = mFork.StartBranch();

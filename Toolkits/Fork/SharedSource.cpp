@@ -113,7 +113,10 @@ std::set<std::string> CmSharedSource::Connect(SmBranchState& branch, const std::
     const CmLock lock(mMutex);
     ThrowIfBroken(branch);
     while (mState == SmState::Connecting || mState == SmState::Disconnecting || IsBeingGivenUp()) {
-        if (!mStateChanged.WaitUntil(mMutex, deadline)) throw CmNotConnectedError<ImNotConnectedError::ConnectFailed>();
+        if (mState == SmState::Connected)
+            DisconnectSource(branch);
+        else if (!mStateChanged.WaitUntil(mMutex, deadline))
+            throw CmNotConnectedError<ImNotConnectedError::ConnectFailed>();
         ThrowIfBroken(branch);
         // Some sources take 0 for no limit.
         if (!deadline.IsNever()) timeout = std::max<std::int64_t>(deadline.GetRemaining().GetMilliseconds(), 1);
@@ -144,20 +147,23 @@ void CmSharedSource::Disconnect(SmBranchState& branch) {
     const CmLock lock(mMutex);
     for (;; mStateChanged.Wait(mMutex)) {
         if (branch.cycle != mCycle) return;
-        // A branch that is connected but idle must not keep the others from a new connection.
-        if (mConnectedBranches > 1 && !mMayBeDead) {
+        if (mConnectedBranches > 1) {
             --mConnectedBranches;
             return;
         }
         if (mState != SmState::Stopping) break;  // Otherwise another thread applies an update.
     }
+    if (const std::exception_ptr error = DisconnectSource(branch)) std::rethrow_exception(error);
+}
+
+std::exception_ptr CmSharedSource::DisconnectSource(const SmBranchState& branch) {
     EndCycle();
     const std::exception_ptr error = CallSource(SmState::Disconnecting, branch, [&] {
         ApplyPendingUpdates();
         mSource->Disconnect();
     });
     EndTurn(SmState::Idle);
-    if (error) std::rethrow_exception(error);
+    return error;
 }
 
 void CmSharedSource::StartLiveStream(SmBranchState& branch, std::shared_ptr<ImLiveStreamSelection> selection) {
@@ -306,7 +312,9 @@ void CmSharedSource::Read() {
 }
 
 bool CmSharedSource::IsBeingGivenUp() const {
-    return mState == SmState::Reading && mHasBranchLeft && mSilenceLimit.load().IsOver();
+    if (mState == SmState::Connected) return mMayBeDead;
+    return (mState == SmState::Stopping || (mState == SmState::Reading && mHasBranchLeft)) &&
+           mSilenceLimit.load().IsOver();
 }
 
 void CmSharedSource::FollowDeparture() {

@@ -61,6 +61,8 @@ private:
     void EndCycle() NM_REQUIRES(mMutex);
     void ConnectSource(const SmBranchState& branch, std::set<std::string> requested, std::int64_t timeout)
         NM_REQUIRES(mMutex);
+    // Returns the source's error. The connection has ended in any case.
+    std::exception_ptr DisconnectSource(const SmBranchState& branch) NM_REQUIRES(mMutex);
     void StartSource(SmBranchState& branch, std::shared_ptr<ImLiveStreamSelection> selection) NM_REQUIRES(mMutex);
 
     // These need the turn.
@@ -71,7 +73,7 @@ private:
 
     static bool RunReader(void* self);
     void Read();
-    // The reader fails soon, because a branch has left a silent stream. Whoever connects waits for the new connection.
+    // The connection may be dead, and its stream has ended or ends soon. Whoever connects needs a new one.
     bool IsBeingGivenUp() const NM_REQUIRES(mMutex);
     // Throws if the stream that a branch has left is silent.
     void FollowDeparture() NM_EXCLUDES(mMutex);
