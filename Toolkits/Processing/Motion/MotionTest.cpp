@@ -92,6 +92,7 @@ struct SmLagCase {
     bool isReadAtOnce;
     std::int64_t jump;
     const char* examined;
+    bool isInterrupted = false;  // Once the stage is behind, each call into the source takes 10 ms.
 };
 class CmMotionLag : public testing::TestWithParam<SmLagCase> {};
 
@@ -107,11 +108,15 @@ TEST_P(CmMotionLag, CostsAllButKeyFrames) {
     }
     CmManualClock clock;
     CmSourceScript camera;
+    std::size_t i = 0;
+    camera.OnCall([&](SmCall) {
+        if (c.isInterrupted && i > 4) clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(10));
+    });
     CmTestChain chain(camera, Nest({Detection + "motion_level_grid='1x1'"}));
     chain.Connect({PropertyKeys::HasMotion}).Start();
     std::string examined;
     bool hasMotion = true;
-    for (std::size_t i = 0; i < clip.size(); ++i) {
+    for (; i < clip.size(); ++i) {
         if (c.isReadAtOnce || i > lastQueued) {
             EXPECT_EQ(chain.Pull(), nullptr);
         }
@@ -130,6 +135,8 @@ constexpr std::int64_t Hour = 3'600'000;
 INSTANTIATE_TEST_SUITE_P(
     , CmMotionLag,
     testing::Values(SmLagCase{"TooSlow", 1000, false, 0, ".###.#....#....#....#....#....#....#.###"},
+                    SmLagCase{"TooSlowForManyThreads", 1000, false, 0, ".###.#....#....#....#....#....#....#.###",
+                              true},
                     SmLagCase{"TooSlowWhileTheCamerasClockIsSetAhead", 1000, false, Hour,
                               ".###.#....#....#....####.#....#....#.###"},
                     SmLagCase{"InStep", 40, false, 0, All}, SmLagCase{"FasterThanRealTime", 0, false, 0, All},

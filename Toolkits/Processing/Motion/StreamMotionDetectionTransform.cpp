@@ -158,10 +158,14 @@ std::optional<std::string> CmStreamMotionDetectionTransform::FindMaskingValue(co
 std::uint32_t CmStreamMotionDetectionTransform::Pull(CmDataPtr& item, CmLiveTimeout& timeout) {
     if (!mEnabled) return PullFromSource(item, timeout.ForNextRequest());
     return Repeat(timeout, [&]() -> std::optional<std::uint32_t> {
-        const CmDeadline asked = CmDeadline::After({});
-        const std::uint32_t status = PullFromSource(item, timeout.ForNextRequest());
-        if (status == StatusNone || (CmDeadline::After({}) - asked).GetMilliseconds() >= ShortestWait)
-            ResetLive();  // Nothing was waiting, so the stage has caught up.
+        // An overloaded machine interrupts any call for long, so a stage that is behind asks without waiting first.
+        std::uint32_t status = mIsBehind ? PullFromSource(item, 0) : StatusNone;
+        if (status == StatusNone) {
+            const CmDeadline asked = CmDeadline::After({});
+            status = PullFromSource(item, timeout.ForNextRequest());
+            if (status == StatusNone || mIsBehind || (CmDeadline::After({}) - asked).GetMilliseconds() >= ShortestWait)
+                ResetLive();  // Nothing was waiting, so the stage has caught up.
+        }
         if (status != StatusSuccess) return status;
         const SmItemKind kind = GetKind(*item);
         if (kind == SmItemKind::OutOfBand) return StatusSuccess;
