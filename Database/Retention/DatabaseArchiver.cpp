@@ -24,7 +24,7 @@ constexpr std::uint64_t LeastFilesInArchive = 8;
 constexpr CmTimeSpan FirstPause = CmTimeSpan::FromSeconds(5);
 constexpr int PauseGrowth = 5;
 constexpr unsigned LaterRounds = 4, MostRoundsInVain = 4;
-constexpr std::uint64_t EnoughGrowth = 4;  // This part of the space that a round was for.
+constexpr std::uint64_t EnoughGrowth = 16;  // This part of the space that a round was for.
 // An archive that could not be moved is tried again at once, and then after pauses that grow to an hour.
 constexpr unsigned MostDoublings = 12;
 constexpr CmTimeSpan LongestPause = CmTimeSpan::FromSeconds(1 << MostDoublings);
@@ -125,13 +125,19 @@ unsigned CmDatabaseArchiver::BeginRound(const SmBankDiskSpace& disk, std::uint64
     return rounds.inVain == 0 ? 1 : LaterRounds;
 }
 
+// Cameras use up space that comes little by little before there is enough. So if some has appeared, the last round was
+// not in vain. Those before it still count, because the temporary files of other programs come and go, too.
 void CmDatabaseArchiver::EndRounds(const std::wstring& volume, std::uint64_t available) {
     const std::uint64_t copies = mCopies[volume];
     std::erase_if(mRounds, [&](const auto& each) {
-        const SmRounds& rounds = each.second;
-        return each.first.first == volume &&
-               (rounds.wanted + copies <= available || rounds.before + rounds.wanted / EnoughGrowth <= available);
+        return each.first.first == volume && each.second.wanted + copies <= available;
     });
+    for (auto& [disk, rounds] : mRounds) {
+        if (disk.first != volume || rounds.before + rounds.wanted / EnoughGrowth > available) continue;
+        if (!std::exchange(rounds.isCounted, false)) continue;
+        --rounds.inVain;
+        rounds.next = NmThread::CmDeadline::ExactlyAfter({});
+    }
 }
 
 void CmDatabaseArchiver::NoteDeletion(const SmBankDiskSpace& disk, std::uint64_t limit, bool hasFreedSpace) {

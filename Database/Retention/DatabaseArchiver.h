@@ -105,7 +105,7 @@ private:
     };
     // A snapshot, a recycle bin or another program can hold what is deleted, and some disks free it late. So if an
     // archive was removed and its space has not appeared at once, the next round of deletions waits. The pause grows
-    // with each such round until the disk has had the free space that the last one was for, or has gained a quarter.
+    // with each such round until the disk has had the free space that the last one was for. See EndRounds, too.
     struct SmRounds {
         std::uint64_t wanted = 0;  // That free space.
         std::uint64_t before = 0;  // The free space when the round began.

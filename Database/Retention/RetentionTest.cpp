@@ -300,7 +300,15 @@ TEST_F(CmLateDisk, RecordsAgainSoonAfterAnotherProgramHasFilledIt) {
     Live(Minute * 10, Second * 30, 100);
     refused = 0;
     Live(Hour * 2, Second * 30, 0);
-    EXPECT_LE(refused, 30);
+    EXPECT_LE(refused, 60);
+}
+
+TEST_F(CmLateDisk, LosesLittleToASnapshotWhileTemporaryFilesComeAndGo) {
+    for (int minute = 0; minute < 120; ++minute) {
+        available = minute % 2 == 0 ? available + 5 : std::max(0, available - 5);
+        Live(Minute, Never, 0);
+    }
+    EXPECT_LE(deleted, 120);
 }
 
 TEST_F(CmRetention, MakesRoomForEachCopyWhereSpaceComesLate) {
