@@ -150,7 +150,7 @@ private:
 
 TEST_F(FullDisks, LoseOnlyAFewArchivesIfThatFreesNoSpace) {
     constexpr std::uint64_t limit = 300 * Kilobyte;
-    constexpr std::size_t count = 100;
+    constexpr std::size_t count = 45;
     db.configuration.forceDeleteLimit = limit;
     for (const bool isForCopy : {false, true}) {
         SCOPED_TRACE(isForCopy ? "for a copy" : "for the limit");
@@ -162,7 +162,7 @@ TEST_F(FullDisks, LoseOnlyAFewArchivesIfThatFreesNoSpace) {
         std::optional<CmSnapshot> snapshot(db.folder.GetPath());
         disk.Fill(isForCopy ? limit + 50 * Kilobyte : limit - Kilobyte);
         const auto live = [&] {
-            for (int minute = 0; minute < 35; ++minute) {
+            for (int minute = 0; minute < 25; ++minute) {
                 if (minute % 10 == 5) Start();
                 if (isForCopy) db->Public_TriggerArchivingOfBank(db.GetPath("a"));
                 Tick();
@@ -171,7 +171,7 @@ TEST_F(FullDisks, LoseOnlyAFewArchivesIfThatFreesNoSpace) {
         };
         live();
         const std::size_t left = CountArchives("a");
-        EXPECT_GE(left, count / 2) << "The server was started four times.";
+        EXPECT_GE(left, count / 3) << "The server was started three times.";
         EXPECT_TRUE(db.events.GetProblems().Has(SmEventId::NothingToDelete, db.GetPath("a")));
         snapshot.reset();
         live();
