@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <atomic>
@@ -985,6 +986,13 @@ TEST_F(StorageExport, TheScriptCountsTheRecordsThatArePlayed) {
          [&](const auto& changed) {
              fs::remove_all(changed + "Kran");
              fs::create_directory_symlink(bank + "/Kran", changed + "Kran");
+         },
+         true},
+        {"CertificateIsANamedPipe",
+         [](const auto& changed) {
+             const std::string file = changed + "Kran/" + ExportedSignatureColumnName + "/Public Key Certificate.xml";
+             fs::remove(file);
+             ::mkfifo(file.c_str(), 0600);
          },
          true},
         {"ExportOfAnEarlierVersion",

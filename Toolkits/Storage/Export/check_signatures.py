@@ -352,7 +352,7 @@ if __name__ == "__main__":
         sys.exit(__doc__)
     path, *played = map(to_path, sys.argv[1:])
     file = path / SIGNATURES / "Public Key Certificate.xml" if path.is_dir() else path
-    if not file.exists():
+    if not file.is_file():  # Reading a named pipe could take forever.
         sys.exit(f"{path} is neither a signed table nor a certificate file")
     try:
         key_in_file = base64.b64decode(ElementTree.parse(file).findtext("public_key"))
