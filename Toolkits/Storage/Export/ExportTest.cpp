@@ -1029,6 +1029,18 @@ TEST_F(StorageExport, TheScriptCountsTheRecordsThatArePlayed) {
     }
 }
 
+TEST_F(StorageExport, TheScriptFindsNamesWithAccentsOnAMac) {
+    mCamera.AddRecords(MakePictures(0, 15));
+    ASSERT_EQ(Export({Camera(), Generate, "case", "<table><name>T\u00FCr</name></table>"}).status, StatusSuccess);
+    // A Mac lists each accent as a character of its own.
+    const std::string table = mFolder / "case/Tu\u0308r";
+    fs::rename(mFolder / "case/T\u00FCr", table);
+    const char* const run =
+        "import runpy, sys; sys.platform = 'darwin'; sys.argv = sys.argv[1:];"
+        "runpy.run_path(sys.argv[0], run_name='__main__')";
+    EXPECT_THAT(CmProgram({"python3", "-c", run, SCRIPT, table}).ReadAll(), testing::StartsWith("3 records verified"));
+}
+
 TEST_F(StorageExport, TheScriptDependsOnNoClock) {
     const std::int64_t begin = TimeOf(60'000'000'000), end = begin + 300'000;  // One group, about the year 2100.
     const std::vector<std::uint8_t> payload(10);

@@ -27,6 +27,7 @@ import os
 import pathlib
 import re
 import struct
+import unicodedata
 from xml.etree import ElementTree
 
 
@@ -149,6 +150,11 @@ def to_path(argument):
     return pathlib.Path("\\\\?\\UNC" + path[1:] if path.startswith("\\\\") else "\\\\?\\" + path)
 
 
+def compose(name):
+    """Returns the name of a folder as the export wrote it. A Mac lists each accent as a character of its own."""
+    return unicodedata.normalize("NFC", name) if sys.platform == "darwin" else name
+
+
 def read_played(folder):
     """Yields the signature and the packets of each record. The signature is None if the record has none."""
     for record in range(1, len({file.stem.split("-")[0] for file in folder.glob("[0-9]*")}) + 1):
@@ -263,7 +269,7 @@ def check_part(part, sources, settings):
         places = {str(to_milliseconds(max(ends)))}
     if len(sources) != 1 or len(places) != 1 or not re.fullmatch("[0-9]{1,14}", *places):
         sys.exit(f"The settings of {part} contradict each other")
-    if not is_live and not re.fullmatch(re.escape(*sources) + ARCHIVE, os.fsencode(part.name).lower()):
+    if not is_live and not re.fullmatch(re.escape(*sources) + ARCHIVE, os.fsencode(compose(part.name)).lower()):
         sys.exit(f"{part} has another name than an export gives it")
     if any(each.find("encryption") is not None for each in settings):
         sys.exit("The table is encrypted. Copy it first, with an export that includes the signatures")
@@ -285,9 +291,10 @@ def find_parts(table):
         is_junction = getattr(path.lstat(), "st_reparse_tag", 0) == JUNCTION
         if path.is_symlink() or is_junction or not (path.is_dir() or path.is_file()):
             sys.exit(f"{path} is a link or a special file")
-    folders = {os.fsencode(path.name): path for path in bank.iterdir() if path.is_dir() and path.name != "lost+found"}
+    folders = {os.fsencode(compose(path.name)): path
+               for path in bank.iterdir() if path.is_dir() and path.name != "lost+found"}
     # Names are compared as bytes, of which only the letters A to Z have no case. Some disks find a folder by others.
-    table_name = os.fsencode(table.name)
+    table_name = os.fsencode(compose(table.name))
     if table_name not in folders:
         table_name = next((name for name, path in folders.items() if path.samefile(table)), b"")
     table_name = table_name.lower()
@@ -299,7 +306,8 @@ def find_parts(table):
     for name, path in folders.items():
         own = read_settings(path / "config.xml", SETTINGS)
         settings = own + read_settings(path / "config_copy.xml", SETTINGS) + cached.get(name, [])
-        sources = {each.findtext("archive_source", "").encode().lower() for each in settings}
+        names = {each.findtext("archive_source", "") for each in settings}
+        sources = {source.encode().lower() for source in {*names, *map(compose, names)}}
         if (path / "repair.txt").exists():
             sources.add((path / "repair.txt").read_bytes().lower())  # A repair makes the folder an archive of this.
         if table_name in {name.lower(), *sources}:
