@@ -977,7 +977,8 @@ TEST_F(StorageExport, TheScriptCountsTheRecordsThatArePlayed) {
          [](const auto& changed) {
              for (const char* const file : {"._Kran", "Kran/.DS_Store", "Kran/._config.xml"})
                  WriteText(changed + file, "icon");
-             WriteText(changed + "Kran/" + MediaColumnName + "/._block0.blk", "icon");
+             for (const char* const file : {"/._block0.blk", "/desktop.ini", "/Thumbs.db"})
+                 WriteText(changed + "Kran/" + MediaColumnName + file, "icon");
          },
          false},
         {"NameOfAFile", rename("identitycheck.txt"), true},

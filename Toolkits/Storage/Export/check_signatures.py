@@ -36,9 +36,9 @@ SIGNATURES = "2df16e48-06be-11e1-a0ff-e1314924019b"
 COLUMNS = [MEDIA, SIGNATURES, "8b742df9-5ba1-49df-ace1-66e54f5dc295", "908d3e34-3510-4372-9e3f-20c53b92490a",
            "f3f39289-0372-410d-8936-802b1e627567"]
 # What may lie in a folder that is played; see doc/database-bank-folder.md. The paths of folders end with a slash.
-# Some computers add .DS_Store and ._* when they copy a folder. Players pass over them.
+# Other computers add some when they copy or show a folder. Players pass over them.
 FILES = re.compile(
-    r"desktop\.ini|(config|config_copy)\.xml|(.*/)?(\._[^/]+|\.DS_Store)"
+    r"(config|config_copy)\.xml|(.*/)?(\._[^/]+|\.DS_Store|desktop\.ini|Thumbs\.db)"
     rf"|({'|'.join(COLUMNS)})/((pindex|cindex|sindex\d+)\.idx|block\d+\.blk|Public Key Certificate\.xml)?")
 # Players find no table with one of these names.
 RESERVED = re.compile(
