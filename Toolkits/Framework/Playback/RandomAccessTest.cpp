@@ -48,6 +48,20 @@ struct SmRecordingCase {
 };
 void PrintTo(const SmRecordingCase& c, std::ostream* out) { *out << c.name; }
 
+// A recording, and a decoder that reads it.
+struct SmRecording {
+    SmRecording() {
+        source->ConnectSimple(60'000);
+        decoder.SetDataAccess(&access);
+    }
+    explicit SmRecording(const CmClip& clip) : SmRecording() { script.AddRecords(clip); }
+
+    NmTesting::CmSourceScript script;
+    const std::unique_ptr<NmToolkit::ImSourceToolkit> source = script.CreateSource();
+    CmCountingAccess access{*source};
+    CmRandomAccessVideoDecoder decoder;
+};
+
 class CmRandomAccess : public testing::TestWithParam<SmRecordingCase> {
 protected:
     static constexpr std::int64_t Length = 32;
@@ -150,17 +164,11 @@ TEST(RandomAccess, ARecordingThatBeginsWithAnOpenGroupShowsItsKeyPictureFirst) {
         {.codec = Codec::H265, .pictures = 24, .groupLength = 8, .bPictures = 2, .arguments = openGroups});
     const auto begin = std::find_if(whole.begin() + 1, whole.end(), [](const auto& packet) { return packet.keyFrame; });
     const CmClip clip = StampInCodingOrder({begin, whole.end()}, Codec::H265);
-    NmTesting::CmSourceScript script;
-    script.AddRecords(clip);
-    const auto source = script.CreateSource();
-    source->ConnectSimple(60'000);
-    CmCountingAccess access(*source);
-    CmRandomAccessVideoDecoder decoder;
-    decoder.SetDataAccess(&access);
+    SmRecording recording(clip);
     CmRecorder inOrder;
     inOrder.DecodeAll(clip);
     for (const std::size_t leading : {0, 1})
-        ExpectSamePictures({decoder.GetImage(CmTimeStamp(TimeOfPicture(leading)), TimeMatch::Exact)},
+        ExpectSamePictures({recording.decoder.GetImage(CmTimeStamp(TimeOfPicture(leading)), TimeMatch::Exact)},
                            {inOrder.images.at(0)});
 }
 
@@ -169,18 +177,12 @@ TEST(RandomAccess, TheLastPictureOfAnOpenGroupKeepsItsTimeWithSeveralThreads) {
     const CmClip clip = StampInCodingOrder(
         MakeVideoClip({.codec = Codec::MPEG4, .pictures = 48, .groupLength = 12, .bPictures = 2}), Codec::MPEG4);
     ASSERT_TRUE(clip[46].keyFrame);
-    NmTesting::CmSourceScript script;
-    script.AddRecords(clip);
-    const auto source = script.CreateSource();
-    source->ConnectSimple(60'000);
-    CmCountingAccess access(*source);
     CmRecorder inOrder;
     inOrder.DecodeAll(clip);
     for (const std::size_t last : {46, 47}) {
-        CmRandomAccessVideoDecoder decoder;
-        decoder.SetConfiguration({.numberOfThreads = 2});
-        decoder.SetDataAccess(&access);
-        ExpectSamePictures({decoder.GetImage(CmTimeStamp(TimeOfPicture(last)), TimeMatch::Exact)},
+        SmRecording recording(clip);
+        recording.decoder.SetConfiguration({.numberOfThreads = 2});
+        ExpectSamePictures({recording.decoder.GetImage(CmTimeStamp(TimeOfPicture(last)), TimeMatch::Exact)},
                            {inOrder.images.at(last)});
     }
 }
@@ -205,63 +207,50 @@ TEST(RandomAccess, ALostKeyFrameCostsItsGroupOnce) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         CmClip clip = MakeVideoClip({.pictures = length, .groupLength = 10});
-        NmTesting::CmSourceScript script;
-        c.damage(script, clip);
-        const auto source = script.CreateSource();
-        source->ConnectSimple(60'000);
-        CmCountingAccess access(*source);
-        CmRandomAccessVideoDecoder decoder;
-        decoder.SetDataAccess(&access);
+        SmRecording recording;
+        c.damage(recording.script, clip);
         std::vector<std::int64_t> found;
         for (std::size_t i = 0; i < length; ++i) {
             DxSurfacePtr surface;
-            if (decoder.GetSurface(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact, surface) == SmPictureSearch::Found)
+            if (recording.decoder.GetSurface(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact, surface) ==
+                SmPictureSearch::Found)
                 found.push_back(static_cast<std::int64_t>(i));
         }
         for (const std::int64_t i : {0, 9, 20, 29}) EXPECT_THAT(found, testing::Contains(i));
         EXPECT_LT(found.size(), length);
-        EXPECT_LT(access.packetsRead, 3 * length);
+        EXPECT_LT(recording.access.packetsRead, 3 * length);
     }
 }
 
 TEST(RandomAccess, StepsBackThroughALongGroupDecodeItTwiceAtMost) {
     constexpr std::int64_t length = 100;
-    NmTesting::CmSourceScript script;
     const CmClip clip = MakeVideoClip({.width = 64, .height = 64, .pictures = length, .groupLength = length});
-    script.AddRecords(clip);
-    const auto source = script.CreateSource();
-    source->ConnectSimple(60'000);
-    CmCountingAccess access(*source);
-    CmRandomAccessVideoDecoder decoder;
-    decoder.SetDataAccess(&access);
+    SmRecording recording(clip);
     for (std::int64_t i = length; i-- > 0;)
-        EXPECT_EQ(decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact).GetAttributes().timeStamp,
+        EXPECT_EQ(recording.decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact).GetAttributes().timeStamp,
                   CmTimeStamp(TimeOfPicture(i)));
-    EXPECT_LE(access.packetsRead, 2 * length);
+    EXPECT_LE(recording.access.packetsRead, 2 * length);
+}
+
+NmTesting::SmClipPacket CutKeyFrameInHalf(const NmTesting::SmClipPacket& packet, std::uint32_t codec) {
+    const auto payload = packet.GetPayload();
+    return NmTesting::MakeVideoPacket(codec, payload.first(payload.size() / 2), packet.time, packet.time);
 }
 
 // A fast playback backwards can ask for any of the pictures that were decoded ahead, before all of them are.
 TEST(RandomAccess, PicturesOfADamagedGroupLookTheSameIfTheyWereDecodedAhead) {
     constexpr std::size_t length = 30, damaged = 10;
     CmClip clip = MakeVideoClip({.pictures = length, .groupLength = 10});
-    const auto payload = clip[damaged].GetPayload();
-    clip[damaged] = NmTesting::MakeVideoPacket(Codec::H264, payload.first(payload.size() / 2), clip[damaged].time,
-                                               clip[damaged].time);
-    NmTesting::CmSourceScript script;
-    script.AddRecords(clip);
-    const auto source = script.CreateSource();
-    source->ConnectSimple(60'000);
-    CmCountingAccess access(*source);
-    CmRandomAccessVideoDecoder decoder;
-    decoder.SetDataAccess(&access);
-    decoder.ExpectToGoBack();
+    clip[damaged] = CutKeyFrameInHalf(clip[damaged], Codec::H264);
+    SmRecording recording(clip);
+    recording.decoder.ExpectToGoBack();
     CmRecorder inOrder;
     inOrder.DecodeAll(clip);
     for (const std::size_t wanted : {29, 12, 11}) {
-        ExpectSamePictures({decoder.GetImage(CmTimeStamp(TimeOfPicture(wanted)), TimeMatch::Exact)},
+        ExpectSamePictures({recording.decoder.GetImage(CmTimeStamp(TimeOfPicture(wanted)), TimeMatch::Exact)},
                            {inOrder.images.at(wanted)});
         int left = 5;
-        decoder.DecodeAhead([&] { return --left == 0; });
+        recording.decoder.DecodeAhead([&] { return --left == 0; });
     }
 }
 
@@ -269,43 +258,33 @@ TEST(RandomAccess, PicturesOfADamagedGroupLookTheSameIfTheyWereDecodedAhead) {
 // is nearer.
 TEST(RandomAccess, AnInterruptedRunIsContinuedUpToTheNextGroup) {
     constexpr std::int64_t length = 50;
-    NmTesting::CmSourceScript script;
-    script.AddRecords(MakeVideoClip({.width = 64, .height = 64, .pictures = 2 * length, .groupLength = length}));
-    const auto source = script.CreateSource();
-    source->ConnectSimple(60'000);
-    CmCountingAccess access(*source);
-    CmRandomAccessVideoDecoder decoder;
-    decoder.SetDataAccess(&access);
+    SmRecording recording(MakeVideoClip({.width = 64, .height = 64, .pictures = 2 * length, .groupLength = length}));
     int left = 20;
-    decoder.SetInterruption([&] { return --left == 0; });
-    EXPECT_THROW(decoder.GetImage(CmTimeStamp(TimeOfPicture(45)), TimeMatch::Exact), NmError::CmIntegrityError);
-    EXPECT_TRUE(decoder.GetImage(CmTimeStamp(TimeOfPicture(40)), TimeMatch::Exact).IsValid());
-    EXPECT_LE(access.packetsRead, 42);
+    recording.decoder.SetInterruption([&] { return --left == 0; });
+    EXPECT_THROW(recording.decoder.GetImage(CmTimeStamp(TimeOfPicture(45)), TimeMatch::Exact),
+                 NmError::CmIntegrityError);
+    EXPECT_TRUE(recording.decoder.GetImage(CmTimeStamp(TimeOfPicture(40)), TimeMatch::Exact).IsValid());
+    EXPECT_LE(recording.access.packetsRead, 42);
 
-    access.packetsRead = 0;
-    EXPECT_TRUE(decoder.GetImage(CmTimeStamp(TimeOfPicture(length + 2)), TimeMatch::Exact).IsValid());
-    EXPECT_LE(access.packetsRead, 4);
+    recording.access.packetsRead = 0;
+    EXPECT_TRUE(recording.decoder.GetImage(CmTimeStamp(TimeOfPicture(length + 2)), TimeMatch::Exact).IsValid());
+    EXPECT_LE(recording.access.packetsRead, 4);
 }
 
 // A player follows the end of a recording, and asks for the next picture before there is one.
 TEST(RandomAccess, ARunIsContinuedWhenTheRecordingHasGrown) {
     constexpr std::int64_t length = 50, grown = 30;
     const auto clip = MakeVideoClip({.width = 64, .height = 64, .pictures = length, .groupLength = length});
-    NmTesting::CmSourceScript script;
-    const auto source = script.CreateSource();
-    source->ConnectSimple(60'000);
-    CmCountingAccess access(*source);
-    CmRandomAccessVideoDecoder decoder;
-    decoder.SetDataAccess(&access);
+    SmRecording recording;
     for (std::int64_t i = 0; i < length; ++i) {
-        script.AddRecord({clip[static_cast<std::size_t>(i)]});
+        recording.script.AddRecord({clip[static_cast<std::size_t>(i)]});
         if (i < grown) continue;
-        EXPECT_TRUE(decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact).IsValid()) << i;
+        EXPECT_TRUE(recording.decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact).IsValid()) << i;
         DxSurfacePtr next;
-        EXPECT_EQ(decoder.GetSurface(CmTimeStamp(TimeOfPicture(i) + 1), TimeMatch::AtOrAfter, next),
+        EXPECT_EQ(recording.decoder.GetSurface(CmTimeStamp(TimeOfPicture(i) + 1), TimeMatch::AtOrAfter, next),
                   SmPictureSearch::NoMatch);
     }
-    EXPECT_LE(access.packetsRead, length + 5);
+    EXPECT_LE(recording.access.packetsRead, length + 5);
 }
 
 // Where one recording ends, the access goes on in the middle of a group of another one, which began earlier.
@@ -354,17 +333,11 @@ TEST(RandomAccess, FindsParameterSetsThatWereSentOnce) {
     constexpr std::int64_t length = 300;
     for (const std::uint32_t codec : {Codec::H264, Codec::H265, Codec::MPEG4}) {
         SCOPED_TRACE(codec);
-        NmTesting::CmSourceScript script;
-        script.AddRecords(NmTesting::KeepFirstParameterSets(
+        SmRecording recording(NmTesting::KeepFirstParameterSets(
             MakeVideoClip({.codec = codec, .width = 64, .height = 64, .pictures = length, .groupLength = 2})));
-        const auto source = script.CreateSource();
-        source->ConnectSimple(60'000);
-        CmCountingAccess access(*source);
-        CmRandomAccessVideoDecoder decoder;
-        decoder.SetDataAccess(&access);
         for (const std::int64_t i : {290, 7, 294, 150, 0, 299})
-            EXPECT_TRUE(decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact).IsValid()) << i;
-        EXPECT_LT(script.CountCalls(NmTesting::SmCall::GetData), 400);
+            EXPECT_TRUE(recording.decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact).IsValid()) << i;
+        EXPECT_LT(recording.script.CountCalls(NmTesting::SmCall::GetData), 400);
     }
 }
 
@@ -373,15 +346,9 @@ TEST(RandomAccess, APictureDoesNotGetTheParameterSetsOfAnotherCodec) {
         MakeVideoClip({.codec = Codec::MPEG4, .width = 64, .height = 64, .pictures = 12, .groupLength = 1}));
     const auto other = MakeVideoClip({.width = 64, .height = 64, .pictures = 1});
     clip[10] = NmTesting::MakeVideoPacket(Codec::H264, other[0].GetPayload(), clip[10].time, clip[10].time);
-    NmTesting::CmSourceScript script;
-    script.AddRecords(clip);
-    const auto source = script.CreateSource();
-    source->ConnectSimple(60'000);
-    CmCountingAccess access(*source);
-    CmRandomAccessVideoDecoder decoder;
-    decoder.SetDataAccess(&access);
+    SmRecording recording(clip);
     for (const std::int64_t i : {11, 10, 9})
-        EXPECT_TRUE(decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact).IsValid()) << i;
+        EXPECT_TRUE(recording.decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact).IsValid()) << i;
 }
 
 // A slow camera was connected again with another size. Going back, the search from the last picture gives up before it
@@ -394,24 +361,19 @@ TEST(RandomAccess, AnEarlierPictureHasItsOwnSearchForParameterSets) {
     } cases[] = {{"each picture is a sequence", 2000, length - 1}, {"both connections are one sequence", interval, 5}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        NmTesting::CmSourceScript script;
-        script.SetSequenceGap(c.sequenceGap);
+        SmRecording recording;
+        recording.script.SetSequenceGap(c.sequenceGap);
         std::int64_t time = NmTesting::ClipBeginTime;
         for (const int size : {64, 128})
             for (const auto& packet : NmTesting::KeepFirstParameterSets(
                      MakeVideoClip({.width = size, .height = size, .pictures = length, .groupLength = 1}))) {
-                script.AddRecord({NmTesting::MakeVideoPacket(Codec::H264, packet.GetPayload(), time, time)});
+                recording.script.AddRecord({NmTesting::MakeVideoPacket(Codec::H264, packet.GetPayload(), time, time)});
                 time += interval;
             }
-        const auto source = script.CreateSource();
-        source->ConnectSimple(60'000);
-        CmCountingAccess access(*source);
-        CmRandomAccessVideoDecoder decoder;
-        decoder.SetDataAccess(&access);
         for (std::int64_t i = length - 1; i >= 0; --i) {
             DxSurfacePtr surface;
             const CmTimeStamp wanted(NmTesting::ClipBeginTime + (length + i) * interval);
-            const SmPictureSearch result = decoder.GetSurface(wanted, TimeMatch::Exact, surface);
+            const SmPictureSearch result = recording.decoder.GetSurface(wanted, TimeMatch::Exact, surface);
             if (i > c.lastPicture) continue;
             ASSERT_EQ(result, SmPictureSearch::Found) << i;
             EXPECT_EQ(surface->GetImageSize().width, 128u) << i;
