@@ -21,10 +21,6 @@ constexpr std::size_t LeastPicturesKept = 4;
 // All decoders share it.
 constexpr std::uint64_t MostBytesKept = 300 << 20;
 
-// If several key pictures in a row lack data, decoding them all would take too long. A run that began further than this
-// before the wanted picture is not begun any earlier.
-constexpr auto LongestRepeatedRun = NmTimeStamp::CmTimeSpan::FromSeconds(10);
-
 std::atomic<std::uint64_t> shares{0};
 
 }  // namespace
@@ -113,7 +109,7 @@ bool CmRandomAccessVideoDecoder::DecodeAhead(const std::function<bool()>& isInte
     DxSurfacePtr surface;
     CmTimeStamp end;
     const CmTimeStamp target = *std::exchange(mAheadTarget, std::nullopt);
-    const SmRunResult result = RunTo(target, isInterrupted, surface, end);
+    const SmRunResult result = Run(target, isInterrupted, surface, end);
     if (result == SmRunResult::Interrupted) mAheadTarget = target;
     return true;
 }
@@ -203,7 +199,7 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
     for (CmTimeStamp start = *keyTime;;) {
         const bool continued = BeginRun(time, *keyTime, start);
         CmTimeStamp end;
-        const SmRunResult result = RunTo(time, mIsInterrupted, output, end);
+        const SmRunResult result = Run(time, mIsInterrupted, output, end);
         if (result == SmRunResult::Found) return SmPictureSearch::Found;
         if (result == SmRunResult::Interrupted)
             NM_THROW(NmError::CmIntegrityError, "Decoding was interrupted",
@@ -239,7 +235,7 @@ bool CmRandomAccessVideoDecoder::BeginRun(const CmTimeStamp& time, const CmTimeS
     const bool continued = CanContinueTo(time, keyTime);
     if (!continued) {
         RestartRun();
-        mReadTime = mRunKey = mRunStart = start;
+        mReadTime = mRunKey = mRunStart = mWantedStart = start;
         mMayBeginEarlier = true;
     } else if (mEndOfData && !mIsFlushed) {  // The recording may have grown.
         mEndOfData = false;
@@ -263,13 +259,41 @@ void CmRandomAccessVideoDecoder::ExtendSeekTarget() {
 bool CmRandomAccessVideoDecoder::CanContinueTo(const CmTimeStamp& time, const CmTimeStamp& keyTime) {
     // Pictures that have come out, or were fed and are not wanted, do not come again.
     if (!mRunActive || time <= mOutputTime || (time <= mFedTime && time < mSeekTarget)) return false;
-    return keyTime == mRunKey || time < mRunKey;
+    // A run that began in an earlier group may be on its way to the picture's group.
+    return keyTime == mRunKey || time < mRunKey || keyTime <= mSeekTarget;
 }
 
 std::optional<CmTimeStamp> CmRandomAccessVideoDecoder::FindPreviousGroup(const CmTimeStamp& keyTime) {
     const std::optional<CmTimeStamp> last = FindTime(keyTime, TimeMatch::Before, SmPictures::All);
     if (!last || keyTime - *last > NmTimeStamp::LongestPictureInterval) return std::nullopt;
     return FindTime(keyTime, TimeMatch::Before, SmPictures::Keys);
+}
+
+CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::Run(const CmTimeStamp& time,
+                                                                        const std::function<bool()>& isInterrupted,
+                                                                        DxSurfacePtr& output, CmTimeStamp& end) {
+    // If several key pictures in a row lack data, looking for a whole one would take too long. A run that began further
+    // than this before the wanted picture is not begun any earlier.
+    constexpr auto longestRepeatedRun = NmTimeStamp::CmTimeSpan::FromSeconds(10);
+    const bool wasMixed = mIsMixed;
+    for (;;) {
+        SmRunResult result = SmRunResult::Failed;
+        try {
+            result = RunTo(time, isInterrupted, output, end);
+        } catch (const NmError::CmIntegrityError&) {  // The codec is not supported.
+            if (mRunStart == mWantedStart) throw;
+        }
+        const bool isDone = result == SmRunResult::Found || result == SmRunResult::Interrupted;
+        if (isDone || (!mMayBeginEarlier && mReadTime >= mWantedStart)) return result;
+        const CmTimeStamp wantedStart = mWantedStart;
+        std::optional<CmTimeStamp> earlier;
+        if (mMayBeginEarlier && (mRunStart == wantedStart || time - mRunStart < longestRepeatedRun))
+            earlier = FindPreviousGroup(mRunStart);
+        BeginRun(time, wantedStart, earlier.value_or(wantedStart));
+        mWantedStart = wantedStart;
+        mMayBeginEarlier = earlier.has_value();
+        mIsMixed = wasMixed;
+    }
 }
 
 CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const CmTimeStamp& time,
@@ -288,7 +312,9 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
         DxSurfacePtr surface;
         bool taken;
         mIsFlushed = mEndOfData;
-        if (!DecodeSurface(mPacket, surface, mPacketPending, taken)) {
+        const bool isDecoded = DecodeSurface(mPacket, surface, mPacketPending, taken);
+        if (GetCodec() == SmVideoCodec::JPEG) mMayBeginEarlier = false;  // No picture refers to another one.
+        if (!isDecoded) {
             if (mReadTime > time && !mEndOfData) {
                 // The decoder may still hold the picture, which must not be lost for damage behind it.
                 mPacketPending = false;
@@ -299,8 +325,8 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
             return SmRunResult::Failed;
         }
         if (taken) {
-            if (std::exchange(mMayBeginEarlier, false) && surface->GetMarkerFlag())
-                return RunFromEarlierGroup(time, isInterrupted, output, end);
+            if (mMayBeginEarlier && surface->GetMarkerFlag()) return SmRunResult::Failed;
+            mMayBeginEarlier = false;
             mOutputTime = surface->GetTimeStamp();
             Keep(surface);
         }
@@ -330,26 +356,6 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
         mRunActive = true;
         return SmRunResult::Found;
     }
-}
-
-CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunFromEarlierGroup(
-    const CmTimeStamp& time, const std::function<bool()>& isInterrupted, DxSurfacePtr& output, CmTimeStamp& end) {
-    const CmTimeStamp start = mRunStart;
-    const bool wasMixed = mIsMixed;
-    if (const std::optional<CmTimeStamp> earlier = FindPreviousGroup(start)) {
-        try {
-            BeginRun(time, start, *earlier);
-            mMayBeginEarlier = time - *earlier < LongestRepeatedRun;
-            mIsMixed = false;
-            const SmRunResult result = RunTo(time, isInterrupted, output, end);
-            if (result == SmRunResult::Interrupted || mReadTime >= start) return result;
-        } catch (const NmError::CmIntegrityError&) {  // The codec of that group is not supported.
-        }
-    }
-    BeginRun(time, start, start);
-    mMayBeginEarlier = false;
-    mIsMixed = wasMixed;
-    return RunTo(time, isInterrupted, output, end);
 }
 
 void CmRandomAccessVideoDecoder::ReadPacket() {

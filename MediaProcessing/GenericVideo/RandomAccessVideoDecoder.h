@@ -100,12 +100,13 @@ private:
     // Returns the key picture before that one, or nothing if there is a gap between the two groups.
     std::optional<CmTimeStamp> FindPreviousGroup(const CmTimeStamp& keyTime);
     // If the picture is not found, `end` is the time up to which no later picture of the group can be found either.
+    // Most decoders complete a key picture that lacks data from the one before it. A run that would begin with such a
+    // one begins at the nearest earlier group whose key picture is whole, if there is one.
+    SmRunResult Run(const CmTimeStamp& time, const std::function<bool()>& isInterrupted,
+                    std::shared_ptr<CmDxSurface>& output, CmTimeStamp& end);
+    // The same from where the run is. It fails if the run should begin earlier.
     SmRunResult RunTo(const CmTimeStamp& time, const std::function<bool()>& isInterrupted,
                       std::shared_ptr<CmDxSurface>& output, CmTimeStamp& end);
-    // Call this if the first picture of a run lacks data, which the decoder replaces by the picture before it. The run
-    // begins again one group earlier, or, if that fails, where it began.
-    SmRunResult RunFromEarlierGroup(const CmTimeStamp& time, const std::function<bool()>& isInterrupted,
-                                    std::shared_ptr<CmDxSurface>& output, CmTimeStamp& end);
     void RestartRun();
     void ReadPacket();
     void Advance();
@@ -127,7 +128,8 @@ private:
     bool mIsMixed = false;  // The data access has mixed two recordings of the same time during the last request.
     bool mRunActive = false;
     CmTimeStamp mRunStart;          // The key picture with which it began.
-    bool mMayBeginEarlier = false;  // Until its first picture has come out.
+    CmTimeStamp mWantedStart;       // That with which it would begin if that were whole.
+    bool mMayBeginEarlier = false;  // Until its first picture has come out whole.
     CmTimeStamp mRunKey;            // The key picture that the next packet depends on.
     CmTimeStamp mReadTime;          // The next packet.
     CmTimeStamp mFedTime;           // The last packet that was fed.

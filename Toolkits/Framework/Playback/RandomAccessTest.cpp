@@ -240,17 +240,59 @@ NmTesting::SmClipPacket CutKeyFrameInHalf(const NmTesting::SmClipPacket& packet,
 // A fast playback backwards can ask for any of the pictures that were decoded ahead, before all of them are.
 TEST(RandomAccess, PicturesOfADamagedGroupLookTheSameIfTheyWereDecodedAhead) {
     constexpr std::size_t length = 30, damaged = 10;
-    CmClip clip = MakeVideoClip({.pictures = length, .groupLength = 10});
-    clip[damaged] = CutKeyFrameInHalf(clip[damaged], Codec::H264);
-    SmRecording recording(clip);
-    recording.decoder.ExpectToGoBack();
-    CmRecorder inOrder;
-    inOrder.DecodeAll(clip);
-    for (const std::size_t wanted : {29, 12, 11}) {
-        ExpectSamePictures({recording.decoder.GetImage(CmTimeStamp(TimeOfPicture(wanted)), TimeMatch::Exact)},
-                           {inOrder.images.at(wanted)});
-        int left = 5;
-        recording.decoder.DecodeAhead([&] { return --left == 0; });
+    for (const std::uint32_t codec : {Codec::H264, Codec::H265}) {
+        SCOPED_TRACE(codec);
+        CmClip clip = MakeVideoClip({.codec = codec, .pictures = length, .groupLength = 10});
+        if (codec == Codec::H264) {
+            clip[damaged] = CutKeyFrameInHalf(clip[damaged], codec);
+        } else {  // This key frame seems to lack its first slice, so it does not come out.
+            const Bytes sliceBegin{0, 0, 1, 0x28, 1};
+            const auto slice = static_cast<std::size_t>(Find(clip[damaged].bytes, sliceBegin));
+            ASSERT_LT(slice, clip[damaged].bytes.size());
+            clip[damaged].bytes[slice + sliceBegin.size()] &= 0x7F;
+        }
+        SmRecording recording(clip);
+        recording.decoder.ExpectToGoBack();
+        CmRecorder inOrder;
+        inOrder.DecodeAll(clip);
+        for (const std::size_t wanted : {29, 12, 11}) {
+            const auto expected = std::ranges::find(inOrder.images, TimeOfPicture(wanted), GetTime);
+            ASSERT_NE(expected, inOrder.images.end());
+            ExpectSamePictures({recording.decoder.GetImage(CmTimeStamp(TimeOfPicture(wanted)), TimeMatch::Exact)},
+                               {*expected});
+            int left = 5;
+            recording.decoder.DecodeAhead([&] { return --left == 0; });
+        }
+    }
+}
+
+// Decoding begins at an earlier group if that has a whole key frame. A user who drags the time line interrupts it.
+TEST(RandomAccess, ADamagedKeyFrameCostsOneGroupAndManyCostLess) {
+    constexpr int length = 150, group = 15, wanted = 145;
+    const struct {
+        const char* name;
+        std::uint32_t codec;
+        int firstDamaged, mostPackets;
+    } cases[] = {{"one", Codec::H264, wanted / group * group, 2 * group},
+                 {"all", Codec::H264, 0, group + 10},
+                 {"pictures that refer to no other", Codec::JPEG, 0, 1}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        CmClip clip = MakeVideoClip({.codec = c.codec, .pictures = length, .groupLength = group});
+        for (std::size_t i = static_cast<std::size_t>(c.firstDamaged); i < clip.size(); ++i)
+            if (clip[i].keyFrame) clip[i] = CutKeyFrameInHalf(clip[i], c.codec);
+        SmRecording recording(clip);
+        int calls = 0;
+        recording.decoder.SetInterruption([&] { return ++calls % 10 == 0; });
+        CmImage image;
+        for (int request = 0; !image.IsValid() && request < 10; ++request) {
+            try {
+                image = recording.decoder.GetImage(CmTimeStamp(TimeOfPicture(wanted)), TimeMatch::Exact);
+            } catch (const NmError::CmIntegrityError&) {  // It was interrupted.
+            }
+        }
+        EXPECT_TRUE(image.IsValid());
+        EXPECT_LE(recording.access.packetsRead, c.mostPackets);
     }
 }
 
