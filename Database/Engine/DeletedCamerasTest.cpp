@@ -694,32 +694,34 @@ TEST_P(Engine, ADeletionLeavesWhatIsHandedToAnotherCameraMeanwhile) {
     EXPECT_EQ(db.Read("Door"), Numbers(2, 5));
 }
 
-// A camera can have so many archives that changing them takes a while. An event is recorded meanwhile.
+// A camera can have so many archives that changing them takes a while. Another one may get its name before they have.
 TEST_P(Engine, ACameraIsRecordedWhileItsArchivesAreHandedOver) {
-    db.ConfigureTable("Old",
+    db.ConfigureTable("Gate",
                       "<prebuffer_mode>disk</prebuffer_mode>"
                       "<buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
-    db.Record("Old", "a", 0, 2);
-    db.Split("Old");
-    CmTestRecorder recorder(*db, "Old", db.GetPath("a"));
+    db.Record("Gate", "a", 0, 2);
+    db.Split("Gate");
+    db.Record("Door", "a", 10, 12);
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
     db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
-    recorder.Write(2, 4);
-    db.Split("Old");
+    recorder.Write(2, 3);
     std::string failure;
     {
         const CmCallAtChange files([&] {
             failure = FailureOf([&] {
                 db->Public_CommitRecordsOfTable(recorder.GetTable(), TimeOfRecord(2));
-                recorder.Write(4, 5);
-                db.Record("Old", "a", 5, 6);
+                recorder.Write(3, 4);
+                db->Public_MakeTableArchiveOfOtherTable("Door", "Gate");
             });
         });
-        db->Public_MakeTableArchiveOfOtherTable("Old", "Gate");
+        db->Public_MakeTableArchiveOfOtherTable("Gate", "Old gate");
     }
     EXPECT_EQ(failure, "no error");
-    db.Record("Gate", "a", 6, 7);
+    db.Record("Old gate", "a", 4, 5);
+    db.Record("Gate", "a", 12, 13);
     RestartWithoutCache();
-    EXPECT_EQ(db.Read("Gate"), Numbers(0, 7));
+    EXPECT_EQ(db.Read("Old gate"), Numbers(0, 5));
+    EXPECT_EQ(db.Read("Gate"), Numbers(10, 13));
 }
 
 TEST_P(Engine, ADeletionLeavesTheCameraThatGetsTheNameMeanwhile) {

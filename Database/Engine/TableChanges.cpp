@@ -1,9 +1,7 @@
 #include "Database/Engine/TableChanges.h"
 
 #include <algorithm>
-#include <cstdint>
 #include <iterator>
-#include <list>
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Bank/ConfigurationSerializer.h"
@@ -229,16 +227,13 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
                                      std::optional<CmTimeStamp> followed, const CmTable* follower) {
     const std::string message = "Error make table '" + name + "' an archive of '" + liveName + "'!";
     return WrapErrors<CmDatabaseError>(NM_LOCATION, message, SmErrorKind::MakeTableAnArchive, [&] {
+        TableReservationsScope scope(mContext.reservations);
         const bool isCamera = mContext.tables.FindExistingTable(name)->IsLiveTable();
         CmNameSet archives;
         std::vector<NmFile::CmDirectory> repairs;
-        SmWait wait = SmWait::No;
-        const auto reserveAll = [&](TableReservationsScope& scope) {
-            scope.ReserveTable(name, std::exchange(wait, SmWait::Yes),
-                               [end = NmThread::CmDeadline::After(LongestSplit)] { return end.IsOver(); });
+        {
             // Without this lock, an archive could reach another bank, and get another name, before it is reserved.
             const CmScopedCriticalSectionLock lock(mContext.mainLock);
-            archives.clear();
             // Those that have only buffered records are not in the first list.
             if (!followed)
                 for (const auto& list :
@@ -251,68 +246,51 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
             if (live && !live->IsLiveTable()) NM_THROW(CmError, "Table '" + liveName + "' is not a live table.");
             // What was away follows its camera whatever that is called.
             if (!live && !followed) CheckNewTableName(liveName);
-            const auto check = [&](const std::string& each) {
+            const auto reserve = [&](const std::string& each) {
+                scope.ReserveTable(each);
                 const CmTablePtr table = mContext.tables.FindExistingTable(each);
                 table->ThrowIfNotActive();
                 EnsureWritable(CmTableLifeCycle::GetBankOfTable(*table));
                 if (!followed) mLifeCycle.CheckHasFollowed(*table);
             };
-            check(name);
+            reserve(name);
             // A bank that has returned at the same time may have brought the table of another camera.
             if (follower != nullptr && mContext.tables.FindExistingTable(name).get() != follower)
                 NM_THROW(CmError, "Table '" + name + "' has been replaced.");
             for (const std::string& each : archives) {
-                scope.ReserveTable(each);
-                check(each);
+                reserve(each);
                 if (!NmCommon::EqualsNoCase(mContext.tables.FindExistingTable(each)->GetArchiveSource(), name))
                     NM_THROW(CmError, "Table '" + each + "' has just been handed to another camera.");
             }
             if (!followed) repairs = mContext.waitingTables.FindRepairs(name);
             std::erase_if(repairs, [&](const auto& folder) { return mContext.FollowsLater(folder.GetParentPath()); });
             // An archive in another bank can have the same name.
+            CmNameSet reserved = archives;
             for (const NmFile::CmDirectory& folder : repairs)
-                if (!scope.Contains(folder.GetName())) scope.ReserveTable(folder.GetName());
-        };
-        SmPlaces places;
-        CmTimeStamp place;
-        const auto changeAll = [&] {
-            // The streams of one camera are often recorded into two tables from the same moment on.
-            places.taken.merge(mContext.GetPlacesOfArchives(liveName, nullptr));
-            if (const CmTablePtr live = mContext.tables.FindTable(liveName))
-                places.taken.insert(live->GetRecordingPlace());
-            // If the server is killed before all have changed, the stickers still have to lock those that have.
-            if (!repairs.empty()) mContext.stickers.InheritStickers(liveName, name, AllTime);
-            for (const std::string& each : archives) PassOnStickers(*mContext.tables.FindExistingTable(each), liveName);
-            mContext.stickerStore.SaveStickers();
-            // Earlier changes concern other recordings of that name, and may still wait for a repair in this bank.
-            place = followed.value_or(mContext.archiveMap.GetHighestPlace());
-            for (const NmFile::CmDirectory& folder : repairs)
-                mLifeCycle.ChangeLiveTableOfRepair(folder, name, liveName, place);
-            // One is open at a time, because a camera can have more archives than the process has descriptors.
-            for (const std::string& each : archives)
-                ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName, places, place);
-        };
-        // A camera can have so many archives that changing them takes a while. It is recorded meanwhile, so its
-        // recorder must get the names that it uses, and may add some archives, which follow in the next round.
-        for (std::size_t before = SIZE_MAX; isCamera && !followed; before = archives.size()) {
-            TableReservationsScope scope(mContext.reservations);
-            reserveAll(scope);
-            std::list<std::string> used = mContext.archiveMap.GetBufferedArchives(name);
-            used.push_back(name);
-            for (const std::string& each : used) {
-                archives.erase(each);
-                scope.ReleaseTable(each);
-            }
-            if (archives.empty() || archives.size() >= before) break;
-            changeAll();
+                if (reserved.insert(folder.GetName()).second) scope.ReserveTable(folder.GetName());
         }
-
-        TableReservationsScope scope(mContext.reservations);
-        reserveAll(scope);
+        // The streams of one camera are often recorded into two tables from the same moment on.
+        SmPlaces places{mContext.GetPlacesOfArchives(liveName, nullptr), {}};
+        if (const CmTablePtr live = mContext.tables.FindTable(liveName)) places.taken.insert(live->GetRecordingPlace());
+        // If the server is killed before all have changed, the stickers still have to lock those that have.
+        if (!repairs.empty()) mContext.stickers.InheritStickers(liveName, name, AllTime);
+        for (const std::string& each : archives) PassOnStickers(*mContext.tables.FindExistingTable(each), liveName);
+        mContext.stickerStore.SaveStickers();
+        // Earlier changes concern other recordings of that name, and may still wait for a repair in this bank.
+        const CmTimeStamp place = followed.value_or(mContext.archiveMap.GetHighestPlace());
+        for (const NmFile::CmDirectory& folder : repairs)
+            mLifeCycle.ChangeLiveTableOfRepair(folder, name, liveName, place);
+        // One is open at a time, because a camera can have more archives than the process has descriptors.
+        const auto change = [&](const std::string& each) {
+            ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName, places, place);
+        };
+        std::ranges::for_each(archives, change);
+        // This ends the recording. It comes last, because a camera can have so many archives that they take a while.
         const std::string archive = SplitToFreeName(name);
-        if (!archive.empty()) scope.ReserveTable(*archives.insert(archive).first);
-        PassOnStickers(*mContext.tables.FindExistingTable(name), liveName);
-        changeAll();
+        if (!archive.empty()) scope.ReserveTable(archive);
+        PassOnStickers(*mContext.tables.FindExistingTable(archive.empty() ? name : archive), liveName);
+        mContext.stickerStore.SaveStickers();
+        if (!archive.empty()) change(archive);
 
         const CmTableLease table(mContext.tables, name);
         if (isCamera) LeaveSettingsTo(liveName, table.Get());

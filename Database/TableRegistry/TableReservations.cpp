@@ -76,8 +76,4 @@ bool TableReservationsScope::TryReserveTable(const std::string& name) {
     return true;
 }
 
-void TableReservationsScope::ReleaseTable(const std::string& name) {
-    if (mNames.erase(name) != 0) mOwner.ReleaseTable(name);
-}
-
 }  // namespace NmDatabase

@@ -65,8 +65,6 @@ public:
     void ReserveTable(const std::string& name, SmWait wait = SmWait::No, const CmStopTest& stop = {});
     void ReserveTables(const std::list<std::shared_ptr<CmTable>>& tables, SmWait wait, const CmStopTest& stop = {});
     [[nodiscard]] bool TryReserveTable(const std::string& name);
-    // Does nothing if the scope does not hold the name.
-    void ReleaseTable(const std::string& name);
     bool Contains(const std::string& name) const { return mNames.contains(name); }
     // The names stay reserved after the scope has ended.
     void Dismiss() { mActive = false; }
