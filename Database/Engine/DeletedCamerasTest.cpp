@@ -1,10 +1,13 @@
 // A camera is deleted or handed over while a disk is away. Its recordings on that disk follow when the disk returns.
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <optional>
+#include <string_view>
 #include <thread>
 #include <utility>
 
@@ -47,16 +50,18 @@ private:
 // Calls the function before the first change to the folder of an archive.
 class CmCallAtChange : public CmForwardingFiles {
 public:
-    explicit CmCallAtChange(std::function<void()> call) : mCall(std::move(call)) {}
+    explicit CmCallAtChange(std::function<void()> call, std::string_view table = "_LOCAL_")
+        : mCall(std::move(call)), mTable(table) {}
     int Rename(const char* source, const char* target, unsigned flags) override {
         // Another thread calls it, as in a server. This one holds the archive's locks.
-        if (mCall && std::string_view(source).find("_LOCAL_") != std::string_view::npos)
+        if (mCall && std::string_view(source).find(mTable) != std::string_view::npos)
             std::thread(std::exchange(mCall, {})).join();
         return mNext.Rename(source, target, flags);
     }
 
 private:
     std::function<void()> mCall;
+    const std::string_view mTable;
 };
 
 class DeletedCameras : public testing::Test {
@@ -722,6 +727,32 @@ TEST_P(Engine, ACameraIsRecordedWhileItsArchivesAreHandedOver) {
     RestartWithoutCache();
     EXPECT_EQ(db.Read("Old gate"), Numbers(0, 5));
     EXPECT_EQ(db.Read("Gate"), Numbers(10, 13));
+}
+
+TEST_P(Engine, ARecordingWhoseRepairIsAboutToBeginFollowsItsCamera) {
+    db.Stop();
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        db.Start({"a"});
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        recorder.Write(0, 4);
+        ::raise(SIGKILL);
+    }));
+    db.Start({});
+    db->Public_AddBank(db.Describe("a"));
+    db->Public_SetStickers({});
+    std::future<void> repair;
+    {
+        const auto begin = [&] {
+            repair = std::async(std::launch::async, [&] { db.RunRepairs(); });
+            while (!std::ranges::count(db.events.TakeIds(), SmEventId::RepairingTablesBegun)) std::this_thread::yield();
+        };
+        const CmCallAtChange files(begin, "_REPAIR_");
+        db->Public_MakeTableArchiveOfOtherTable("Gate", "Door");
+        repair.get();
+    }
+    db.RunRepairs();
+    db.Record("Door", "a", 4, 5);
+    EXPECT_EQ(db.Read("Door"), Numbers(0, 5));
 }
 
 TEST_P(Engine, ADeletionLeavesTheCameraThatGetsTheNameMeanwhile) {

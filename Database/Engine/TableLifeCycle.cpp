@@ -264,6 +264,8 @@ void CmTableLifeCycle::ChangeLiveTableOfRepair(const NmFile::CmDirectory& folder
     tableBank->SaveConfiguration();
     CmDatabaseStorage::WriteRepairFile(folder, liveName);
     mContext.stickers.InheritStickers(liveName, previous, AllTime);
+    // A repair that waits for the name would still make the folder an archive of the previous live table.
+    mContext.waitingTables.Remove(directory, folder.GetName());
     mContext.waitingTables.Add(directory, folder.GetName(), {.wait = SmTableWait::ForRepair, .camera = liveName});
 }
 

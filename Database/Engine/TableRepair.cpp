@@ -56,6 +56,7 @@ SmRepairEnd CmTableRepair::RepairTable(const SmRepair& repair) {
         // If a camera's tables in two banks were moved aside in the same second, the other may be under repair.
         scope.ReserveTable(name, SmWait::Yes,
                            [&] { return repair.info->IsStopRequested() || mContext.IsBeingImported(name); });
+        if (repair.info->IsStopRequested()) return SmRepairEnd::Stopped;
         if (camera.empty()) camera = CmDatabaseStorage::ReadRepairFile(repair.folder);
         const CmTablePtr other = mContext.tables.FindTable(name);
         if (other && CmDirectory(other->GetParentPath()) != bank) {
