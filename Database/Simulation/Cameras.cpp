@@ -24,10 +24,14 @@ constexpr CmTimeSpan RecordInterval = CmTimeSpan::FromMinutes(60 / RecordsInAnHo
 // No record ends when the next one begins.
 constexpr CmTimeSpan RecordLength = RecordInterval - CmTimeSpan::FromMilliseconds(1);
 
-// Each picture says whose it is, and they have different sizes.
+// Each picture says whose it is, and they have different sizes. Short ones are small, because each camera's newest
+// three and the space that is preallocated for further ones must fit into its share of a full disk.
 std::string PayloadOf(const SmCamera& camera, std::size_t number) {
-    const std::string text = camera.label + " " + std::to_string(number) + std::string(number * 7919 % 10000, '.');
-    const std::int64_t time = camera.expected.records[number].time.GetBegin().GetAsMilliseconds();
+    const CmTimeSlice& slice = camera.expected.records[number].time;
+    const bool isShort = slice.GetEnd() - slice.GetBegin() < RecordLength;
+    const std::size_t size = number * 7919 % (isShort ? 500 : 10000);
+    const std::string text = camera.label + " " + std::to_string(number) + std::string(size, '.');
+    const std::int64_t time = slice.GetBegin().GetAsMilliseconds();
     const std::vector<std::uint8_t> picture(text.begin(), text.end());
     const auto packet = NmTesting::MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, picture, time, time).bytes;
     return {packet.begin(), packet.end()};
