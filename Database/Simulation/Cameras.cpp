@@ -189,6 +189,7 @@ void DeleteCamera(CmSite& site) {
         if (exists) site.database->Public_DeleteTable(camera.name, WithAllArchives);
     });
     // What lies on a missing disk comes back with it.
+    camera.wasDeletedApart |= !site.AreDisksWell();
     if (exists && isDone && site.AreDisksWell())
         for (SmExpectedRecord& record : camera.expected.records) record.fate = SmFate::Deleted;
     site.Note(camera.name);

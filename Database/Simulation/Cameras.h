@@ -30,7 +30,8 @@ struct SmCamera {
     std::size_t firstAtRisk = 0;  // A power cut may take this record and all later ones.
     bool hasMotion = false;       // What its recorder has told last.
     CmTimeSpan clockError{};
-    int silentUntil = 0;  // The hour in which it sends something again.
+    int silentUntil = 0;           // The hour in which it sends something again.
+    bool wasDeletedApart = false;  // From some disks only, because another one was away.
     CmExpectedRecording expected{};
     std::unique_ptr<NmTesting::CmTestRecorder> recorder{};  // Null while it doesn't record.
     SmPlayer player{};

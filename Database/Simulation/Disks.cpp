@@ -315,6 +315,9 @@ public:
         NmTesting::CmTestRecorder recorder(*database, camera.name, mPath);
         SendPicture(
             site, camera, {site.now, site.now + CmTimeSpan::FromMinutes(1)}, [&]() -> auto& { return recorder; });
+        // If the site's clock was ahead before, the picture can look older than the deletion of the camera there.
+        if (camera.wasDeletedApart && camera.expected.wasServerWrong)
+            camera.expected.records.back().fate = SmFate::Unknown;
         camera.hasMotion = hadMotion;
         camera.isIdle = wasIdle;
         camera.isWaiting = wasWaiting;
