@@ -220,9 +220,11 @@ void CmRandomRecording::Damage(CmClip& clip, std::size_t first) {
     else
         std::fill(payload + (packet.bytes.end() - payload) / 2, packet.bytes.end(), 0);
     while (!clip[hit].keyFrame) --hit;
-    // With B pictures, the decoder still holds the last ones of the group before. If anything is masked, it erases that
+    // With B pictures, the decoder still holds the last ones of the group before. If H.264 has only key pictures, it
+    // can hold the first 16, because it does not know yet that they are in order. If anything is masked, it erases that
     // and a strip around it from them too.
-    const std::size_t held = IsMasked() && mBPictures != 0 ? std::min<std::size_t>(hit, 2) : 0;
+    const std::size_t mostHeld = mBPictures != 0 ? 2 : mCodec == SmVideoCodec::H264 && mGroupLength == 1 ? 16 : 0;
+    const std::size_t held = IsMasked() ? std::min(hit, mostHeld) : 0;
     std::size_t end = hit + 1;
     while (end < clip.size() && !clip[end].keyFrame) ++end;
     for (std::size_t i = first + hit - held; i < first + end; ++i)
