@@ -145,12 +145,16 @@ INSTANTIATE_TEST_SUITE_P(
     NameOfRow);
 
 TEST(MotionDetection, LetsAStageInsideSkipPictures) {
+    CmManualClock clock;
     CmSourceScript camera;
     CmTestChain chain(camera, Nest({Detection, "skip_to_catch_up lag_heuristic='false'"}));
     chain.Connect().Start();
     const CmClip& clip = GetJumpingSquare();
-    camera.PushLive(CmClip(clip.begin(), clip.begin() + 6));
-    EXPECT_EQ(chain.Pull(/*timeout=*/60'000)->GetBeginTimeStamp(), TimeOf(5));
+    for (const int keyFrame : {5, 10, 15}) {  // Before the last one, the stage has fallen behind.
+        camera.PushLive(CmClip(clip.begin() + keyFrame - 3, clip.begin() + keyFrame + 1));
+        EXPECT_EQ(chain.Pull(/*timeout=*/60'000)->GetBeginTimeStamp(), TimeOf(keyFrame));
+        clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(4));
+    }
 }
 
 TEST(MotionDetection, KnowsNothingOfVideoThatCannotBeDecoded) {

@@ -158,8 +158,9 @@ std::optional<std::string> CmStreamMotionDetectionTransform::FindMaskingValue(co
 std::uint32_t CmStreamMotionDetectionTransform::Pull(CmDataPtr& item, CmLiveTimeout& timeout) {
     if (!mEnabled) return PullFromSource(item, timeout.ForNextRequest());
     return Repeat(timeout, [&]() -> std::optional<std::uint32_t> {
-        // An overloaded machine interrupts any call for long, so a stage that is behind asks without waiting first.
-        std::uint32_t status = mIsBehind ? PullFromSource(item, 0) : StatusNone;
+        // An overloaded machine interrupts any call for long, so a stage that is behind first asks for what is there. A
+        // stage inside that skips pictures needs a timeout for that.
+        std::uint32_t status = mIsBehind ? PullFromSource(item, timeout.IsZero() ? 0 : 1) : StatusNone;
         if (status == StatusNone) {
             const CmDeadline asked = CmDeadline::After({});
             status = PullFromSource(item, timeout.ForNextRequest());
