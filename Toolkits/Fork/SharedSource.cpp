@@ -112,7 +112,7 @@ std::set<std::string> CmSharedSource::Connect(SmBranchState& branch, const std::
     const CmDeadline deadline = GetForkDeadline(timeout);
     const CmLock lock(mMutex);
     ThrowIfBroken(branch);
-    while (mState == SmState::Connecting || mState == SmState::Disconnecting || IsBeingGivenUp()) {
+    while (mState == SmState::Connecting || mState == SmState::Disconnecting || NeedsNewConnection()) {
         if (mState == SmState::Connected)
             DisconnectSource(branch);
         else if (!mStateChanged.WaitUntil(mMutex, deadline))
@@ -311,7 +311,7 @@ void CmSharedSource::Read() {
     }
 }
 
-bool CmSharedSource::IsBeingGivenUp() const {
+bool CmSharedSource::NeedsNewConnection() const {
     if (mState == SmState::Connected) return mMayBeDead;
     return (mState == SmState::Stopping || (mState == SmState::Reading && mHasBranchLeft)) &&
            mSilenceLimit.load().IsOver();

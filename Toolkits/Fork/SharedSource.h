@@ -8,9 +8,10 @@
 // reach it. Only the first branch to connect or start and the last to stop or disconnect need the turn; the others are
 // counted.
 //
-// A connection cycle ends when the last branch disconnects or when reading fails. Both counts then return to zero, and
-// the branches of that cycle no longer count, whenever they get round to stopping and disconnecting. Reading also fails
-// if a branch leaves a stream that has been silent for long, because only a new connection may have pictures.
+// A connection cycle ends when the last branch disconnects, when reading fails, or when a branch connects and the
+// connection may be dead. Both counts then return to zero, and the branches of that cycle no longer count, whenever
+// they get round to stopping and disconnecting. Reading also fails if a branch leaves a stream that has been silent for
+// long, because only a new connection may have pictures.
 //
 // A branch chooses the stream that suits its window. So the choice is passed on only while no other branch is started.
 //
@@ -73,8 +74,8 @@ private:
 
     static bool RunReader(void* self);
     void Read();
-    // The connection may be dead, and its stream has ended or ends soon. Whoever connects needs a new one.
-    bool IsBeingGivenUp() const NM_REQUIRES(mMutex);
+    // The connection may be dead, and its stream has ended or ends soon.
+    bool NeedsNewConnection() const NM_REQUIRES(mMutex);
     // Throws if the stream that a branch has left is silent.
     void FollowDeparture() NM_EXCLUDES(mMutex);
     static bool RunBreaker(void* self);
