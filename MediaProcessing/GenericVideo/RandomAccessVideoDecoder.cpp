@@ -225,7 +225,9 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
                 return SmPictureSearch::Found;
             }
         }
-        mUndecodable = {*keyTime, time, end};
+        // No picture from the damaged one on can be found, whichever of them is wanted next.
+        const bool isDamagedHere = result == SmRunResult::Failed && mReadTime >= *keyTime;
+        mUndecodable = {*keyTime, isDamagedHere ? std::min(time, mReadTime) : time, end};
         return SmPictureSearch::DecodingFailed;
     }
 }

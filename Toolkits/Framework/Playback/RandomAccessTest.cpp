@@ -205,20 +205,23 @@ TEST(RandomAccess, ALostKeyFrameCostsItsGroupOnce) {
                       script.RemoveRecord(TimeOfPicture(10));
                   }}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.name);
-        CmClip clip = MakeVideoClip({.pictures = length, .groupLength = 10});
-        SmRecording recording;
-        c.damage(recording.script, clip);
-        std::vector<std::int64_t> found;
-        for (std::size_t i = 0; i < length; ++i) {
-            DxSurfacePtr surface;
-            if (recording.decoder.GetSurface(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact, surface) ==
-                SmPictureSearch::Found)
-                found.push_back(static_cast<std::int64_t>(i));
+        for (const bool isBackward : {false, true}) {
+            SCOPED_TRACE(testing::Message() << c.name << (isBackward ? " backward" : " forward"));
+            CmClip clip = MakeVideoClip({.pictures = length, .groupLength = 10});
+            SmRecording recording;
+            c.damage(recording.script, clip);
+            std::vector<std::int64_t> found;
+            for (std::size_t i = 0; i < length; ++i) {
+                const std::size_t wanted = isBackward ? length - 1 - i : i;
+                DxSurfacePtr surface;
+                if (recording.decoder.GetSurface(CmTimeStamp(TimeOfPicture(wanted)), TimeMatch::Exact, surface) ==
+                    SmPictureSearch::Found)
+                    found.push_back(static_cast<std::int64_t>(wanted));
+            }
+            for (const std::int64_t i : {0, 9, 20, 29}) EXPECT_THAT(found, testing::Contains(i));
+            EXPECT_LT(found.size(), length);
+            EXPECT_LT(recording.access.packetsRead, 3 * length);
         }
-        for (const std::int64_t i : {0, 9, 20, 29}) EXPECT_THAT(found, testing::Contains(i));
-        EXPECT_LT(found.size(), length);
-        EXPECT_LT(recording.access.packetsRead, 3 * length);
     }
 }
 
