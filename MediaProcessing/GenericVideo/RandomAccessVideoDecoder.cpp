@@ -275,10 +275,12 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::Run(const Cm
                                                                         const std::function<bool()>& isInterrupted,
                                                                         DxSurfacePtr& output, CmTimeStamp& end) {
     // If several key pictures in a row lack data, looking for a whole one would take too long. A run that began further
-    // than this before the wanted picture is not begun any earlier.
+    // than this before the wanted picture is not begun any earlier. Where all pictures are key pictures, the number of
+    // attempts ends the search.
     constexpr auto longestRepeatedRun = NmTimeStamp::CmTimeSpan::FromSeconds(10);
+    constexpr int mostAttempts = 10;
     const bool wasMixed = mIsMixed;
-    for (;;) {
+    for (int attempt = 1;; ++attempt) {
         SmRunResult result = SmRunResult::Failed;
         try {
             result = RunTo(time, isInterrupted, output, end);
@@ -289,7 +291,8 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::Run(const Cm
         if (isDone || (!mMayBeginEarlier && mReadTime >= mWantedStart)) return result;
         const CmTimeStamp wantedStart = mWantedStart;
         std::optional<CmTimeStamp> earlier;
-        if (mMayBeginEarlier && (mRunStart == wantedStart || time - mRunStart < longestRepeatedRun))
+        if (mMayBeginEarlier && attempt < mostAttempts &&
+            (mRunStart == wantedStart || time - mRunStart < longestRepeatedRun))
             earlier = FindPreviousGroup(mRunStart);
         BeginRun(time, wantedStart, earlier.value_or(wantedStart));
         mWantedStart = wantedStart;

@@ -271,17 +271,18 @@ TEST(RandomAccess, PicturesOfADamagedGroupLookTheSameIfTheyWereDecodedAhead) {
 
 // Decoding begins at an earlier group if that has a whole key frame. A user who drags the time line interrupts it.
 TEST(RandomAccess, ADamagedKeyFrameCostsOneGroupAndManyCostLess) {
-    constexpr int length = 150, group = 15, wanted = 145;
+    constexpr int length = 150, wanted = 145;
     const struct {
         const char* name;
         std::uint32_t codec;
-        int firstDamaged, mostPackets;
-    } cases[] = {{"one", Codec::H264, wanted / group * group, 2 * group},
-                 {"all", Codec::H264, 0, group + 10},
-                 {"pictures that refer to no other", Codec::JPEG, 0, 1}};
+        int group, firstDamaged, mostPackets;
+    } cases[] = {{"one", Codec::H264, 15, 135, 30},
+                 {"all", Codec::H264, 15, 0, 25},
+                 {"all, and there are no other pictures", Codec::H264, 1, 0, 25},
+                 {"pictures that refer to no other", Codec::JPEG, 15, 0, 1}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        CmClip clip = MakeVideoClip({.codec = c.codec, .pictures = length, .groupLength = group});
+        CmClip clip = MakeVideoClip({.codec = c.codec, .pictures = length, .groupLength = c.group});
         for (std::size_t i = static_cast<std::size_t>(c.firstDamaged); i < clip.size(); ++i)
             if (clip[i].keyFrame) clip[i] = CutKeyFrameInHalf(clip[i], c.codec);
         SmRecording recording(clip);
