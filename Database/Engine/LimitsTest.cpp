@@ -524,22 +524,29 @@ TEST_P(Ages, ALiveTableIsNeverOlderThanWhatWasRecordedBefore) {
     Start();
     for (int number = 0; number < 9 * day; number += day) {
         mClock.SetWallTime(TimeOfRecord(number));
-        db.Record("Gate", "a", number, number + 1);
-        if (number < 8 * day) db.Split("Gate");
+        for (const char* const camera : {"Gate", "Yard"}) {
+            db.Record(camera, "a", number, number + 1);
+            if (number < 8 * day) db.Split(camera);
+        }
     }
     // An earlier version has made these archives, and has left the place in the live table.
-    const CmTablePtr live = db->Public_OpenTable("Gate");
-    db->Public_SetMetaDataOfTable(*live, RecordingPlaceKey, std::to_string(TimeOfRecord(0).GetAsMilliseconds()));
-    db->Public_CloseTable(live);
+    for (const char* const camera : {"Gate", "Yard"}) {
+        const CmTablePtr live = db->Public_OpenTable(camera);
+        db->Public_SetMetaDataOfTable(*live, RecordingPlaceKey, std::to_string(TimeOfRecord(0).GetAsMilliseconds()));
+        db->Public_CloseTable(live);
+    }
     if (GetParam()) Start();
+    db->Public_MakeTableArchiveOfOtherTable("Yard", "Renamed");
     db.Configure("a", "<max_minutes>7200</max_minutes>");
-    db.Record("Gate", "a", 8 * day + Minute, 8 * day + Minute + 1);
+    for (const char* const camera : {"Gate", "Renamed"}) db.Record(camera, "a", 8 * day + Minute, 8 * day + Minute + 1);
     for (int tick = 0; tick < 2; ++tick) {
         mClock.Advance(CmTimeSpan::FromMinutes(11));
         Tick();
     }
-    EXPECT_THAT(db.Read("Gate"), testing::IsSupersetOf({4 * day, 7 * day, 8 * day, 8 * day + Minute}));
-    EXPECT_THAT(db.Read("Gate"), Not(Contains(0)));
+    for (const char* const camera : {"Gate", "Renamed"}) {
+        EXPECT_THAT(db.Read(camera), testing::IsSupersetOf({4 * day, 7 * day, 8 * day, 8 * day + Minute})) << camera;
+        EXPECT_THAT(db.Read(camera), Not(Contains(0))) << camera;
+    }
 }
 
 // --- Wrong clocks, with the catalogue and without ---

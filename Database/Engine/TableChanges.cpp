@@ -269,6 +269,7 @@ std::string CmTableChanges::HandOver(const std::string& name, const std::string&
             for (const NmFile::CmDirectory& folder : repairs)
                 if (reserved.insert(folder.GetName()).second) scope.ReserveTable(folder.GetName());
         }
+        mSplitter.CorrectPlace(*mContext.tables.FindExistingTable(name));
         // The streams of one camera are often recorded into two tables from the same moment on.
         SmPlaces places{mContext.GetPlacesOfArchives(liveName, nullptr), {}};
         if (const CmTablePtr live = mContext.tables.FindTable(liveName)) places.taken.insert(live->GetRecordingPlace());

@@ -192,17 +192,21 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
     error.Throw();
 }
 
+// Some earlier versions leave the live table its place when they split it.
+void CmTableSplitter::CorrectPlace(CmTable& live) {
+    const CmScopedCriticalSectionLock lock(live.GetLock());
+    const std::optional<CmTimeStamp> before =
+        mContext.archiveMap.GetPlaceBefore(live.GetName(), live.GetStoredTimeSlice().GetBegin());
+    if (before <= live.GetRecordingPlace()) return;
+    live.SetRecordingPlace(*before + CmTimeSpan::FromMilliseconds(1));
+    live.SetMetaDataValue(ArrivalKey, {});
+}
+
 void CmTableSplitter::HandOverRecords(CmTable& live, const CmTablePtr& archive, CmFolderSwap& swap,
                                       SmContinuity continuity) {
     // Buffered records can still be committed in the archive.
     Attempt([&] { mContext.archiveMap.NoteArrival(live); });
-    // Some earlier versions leave the live table its place when they split it.
-    const std::optional<CmTimeStamp> before =
-        mContext.archiveMap.GetPlaceBefore(live.GetName(), live.GetStoredTimeSlice().GetBegin());
-    if (before > live.GetRecordingPlace()) {
-        live.SetRecordingPlace(*before + CmTimeSpan::FromMilliseconds(1));
-        live.SetMetaDataValue(ArrivalKey, {});
-    }
+    CorrectPlace(live);
     const CmScopedTableOpen open(*archive);
     std::optional<CmTableSplit> split(std::in_place, live, *archive);
     const std::vector<std::string> emptyColumns = split->GetEmptyColumns();

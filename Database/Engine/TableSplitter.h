@@ -40,6 +40,9 @@ public:
     std::string SplitLiveTable(const std::string& name, SmContinuity continuity = SmContinuity::ContinueSequences);
     // The same for a recorder that opens the table. What is split off still belongs to the camera's newest hour.
     void SplitForWriter(CmTable& table);
+    // Makes sure that the live table comes after its archives in the order of recording. A split does this itself, but
+    // only as long as the archives are still the table's.
+    void CorrectPlace(CmTable& live);
     // Splits the table if it has reached the largest size or the span, and reports a split that took too long.
     void SplitTableIfNeeded(CmTable& table, NmTimeStamp::CmTimeSpan longestSpan);
 
