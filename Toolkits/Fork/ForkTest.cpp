@@ -584,7 +584,7 @@ TEST_F(ForkOverASource, ABranchThatLeavesAfterLongSilenceEndsTheConnection) {
         mCamera.PushLive(MakeEvent(time));
         EXPECT_EQ(Read(*recorder)->GetBeginTimeStamp(), time);
     }
-    leaveAfter(30);
+    leaveAfter(65);
     EXPECT_THROW(Read(*recorder), ImStreamError);
     EXPECT_EQ(mCamera.CountCalls(SmCall::Connect), 1);
 
@@ -594,7 +594,7 @@ TEST_F(ForkOverASource, ABranchThatLeavesAfterLongSilenceEndsTheConnection) {
         recorder->ConnectSimple(Patience);
         recorder->StartLiveStream(nullptr);
         EXPECT_EQ(mCamera.CountCalls(SmCall::Connect), connections);
-        clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(30));
+        clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(65));
     }
 }
 
@@ -613,7 +613,7 @@ TEST(Fork, ABranchThatReturnsToAPipeGetsNoEventTwice) {
 TEST_F(ForkOverASource, ABranchThatReturnsAtOnceGetsTheNewConnection) {
     CmManualClock clock;
     const auto recorder = mFork.StartBranch(), tile = mFork.StartBranch();
-    clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(30));
+    clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(65));
     clock.AwaitWaiters(1);
     recorder->Disconnect();
     {
@@ -631,7 +631,7 @@ TEST_F(ForkOverASource, ABranchThatReturnsAtOnceGetsTheNewConnection) {
 TEST_F(ForkOverASource, ABranchThatReturnsWhileTheLastOneLeavesGetsTheNewConnection) {
     CmManualClock clock;
     const auto first = mFork.StartBranch(), last = mFork.StartBranch();
-    clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(30));
+    clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(65));
     clock.AwaitWaiters(1);
     mCamera.Delay(SmCall::StopLiveStream, 1000, {.times = 1});
     first->Disconnect();
@@ -649,7 +649,7 @@ TEST_F(ForkOverASource, ANewConnectionMayBeSilentForAsLong) {
     mCamera.PushLive(MakeEvent(1));
     Read(*first);
     first.reset();
-    clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(29));
+    clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(64));
     const auto recorder = mFork.StartBranch();
     auto tile = mFork.StartBranch();
     clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(2));

@@ -21,8 +21,8 @@ using NmThread::CmDeadline;
 // Updates that are not urgent wait at most this many milliseconds.
 constexpr std::int64_t ReadTimeout = 100;
 
-// Some cameras send a picture only every 15 seconds.
-constexpr auto LongestSilence = NmTimeStamp::CmTimeSpan::FromSeconds(30);
+// A line that stands still can deliver later what has waited. An image server's source gives up a dead peer after 60 s.
+constexpr auto LongestSilence = NmTimeStamp::CmTimeSpan::FromSeconds(65);
 
 // Later branches share the first one's connection. Without these, a viewer would show private areas and a recorder
 // would see no motion.
@@ -320,7 +320,7 @@ bool CmSharedSource::NeedsNewConnection() const {
 void CmSharedSource::FollowDeparture() {
     const CmLock lock(mMutex);
     if (mSilenceLimit.load().IsOver())
-        throw CmStreamError<ImStreamError::Read>("The source has delivered nothing for 30 seconds");
+        throw CmStreamError<ImStreamError::Read>("The source has delivered nothing for 65 seconds");
     mHasBranchLeft = false;
     mStateChanged.Broadcast();
 }

@@ -26,7 +26,8 @@ using NmError::Attempt;  // No exception of a source or a sink may end the recor
 using NmThread::CmDeadline;
 
 constexpr std::int64_t NoLimit = -1;
-constexpr std::int64_t ShortestPatience = 35'000, LongestPatience = 300'000;
+// By then, a fork takes a silent connection for dead. Otherwise the next one would be the same.
+constexpr std::int64_t ShortestPatience = 70'000, LongestPatience = 300'000;
 constexpr char SourceFault[] = "SourceFault";
 // Some sources mark only their key frames, or only the video beside sound.
 constexpr int ItemsBeforeComplaint = 25, ItemsBetweenProperties = 1000;

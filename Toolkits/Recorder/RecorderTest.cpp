@@ -218,16 +218,16 @@ TEST_F(Recorder, ConnectsAgainIfTheSourceIsSilent) {
         camera.PushLive(MakePicture(10, 10));
         const auto recorder = mOut.Record(camera.GetDescription(), settings);
         EXPECT_EQ(mOut.AwaitLog(1), "Connected");
-        EXPECT_EQ(mClock.AdvanceToNextDeadline().GetSeconds(), 35);
+        EXPECT_EQ(mClock.AdvanceToNextDeadline().GetSeconds(), 70);
         EXPECT_EQ(mOut.AwaitFault(),
-                  "SourceFault: Error reading from stream! : The source has delivered nothing for 35 seconds");
+                  "SourceFault: Error reading from stream! : The source has delivered nothing for 70 seconds");
         EXPECT_EQ(mOut.AwaitTimes(), CmTimes{10});
         camera.AwaitCalls(SmCall::Connect, 2);
         EXPECT_EQ(mOut.AwaitLog(1), "Disconnected");
-        // The next picture comes 35 seconds after the last one, so the source may be a slow one.
+        // The next picture comes 70 seconds after the last one, so the source may be a slow one.
         camera.PushLive(MakePicture(20, 20));
         EXPECT_EQ(mOut.AwaitLog(1), "Connected");
-        EXPECT_EQ(mClock.AdvanceToNextDeadline().GetSeconds(), 70);
+        EXPECT_EQ(mClock.AdvanceToNextDeadline().GetSeconds(), 140);
         EXPECT_EQ(mOut.AwaitTimes(), CmTimes{20});
         EXPECT_EQ(mOut.AwaitLog(1), "Disconnected");
     }
