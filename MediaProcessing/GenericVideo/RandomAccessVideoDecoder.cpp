@@ -179,7 +179,7 @@ void CmRandomAccessVideoDecoder::RestartRun() {
     mAheadTarget.reset();
     mPacket.Clear();
     mRunActive = mPacketPending = mEndOfData = false;
-    mReadTime = mFedTime = mOutputTime = mSeekTarget = CmTimeStamp();
+    mReadTime = mFedTime = mOutputTime = mLastBefore = mSeekTarget = CmTimeStamp();
     CmGenericVideoDecoder::Reset();
     SetSeekTarget(CmTimeStamp());
 }
@@ -227,7 +227,11 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
         }
         // No picture from the damaged one on can be found, whichever of them is wanted next.
         const bool isDamagedHere = result == SmRunResult::Failed && mReadTime >= *keyTime;
-        mUndecodable = {*keyTime, isDamagedHere ? std::min(time, mReadTime) : time, end};
+        CmTimeStamp begin = isDamagedHere ? std::min(time, mReadTime) : time;
+        // A run that began in an earlier group has looked for all pictures of this one, unless it has failed.
+        if (result != SmRunResult::Failed && mRunStart < *keyTime && mSeekTarget <= *keyTime)
+            begin = std::max(*keyTime, mLastBefore + NmTimeStamp::CmTimeSpan::FromTicks(1));
+        mUndecodable = {*keyTime, begin, end};
         return SmPictureSearch::DecodingFailed;
     }
 }
@@ -245,7 +249,8 @@ bool CmRandomAccessVideoDecoder::BeginRun(const CmTimeStamp& time, const CmTimeS
     }
     mAheadTarget.reset();
     mReadAhead = 0;
-    mSeekTarget = time;
+    // Decoding an earlier group costs the most, so that should tell which pictures of the wanted one are missing.
+    mSeekTarget = !continued && start < keyTime ? keyTime : time;
     return continued;
 }
 
@@ -356,7 +361,10 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
             output = std::move(surface);
             return SmRunResult::Overshot;
         }
-        if (mOutputTime < time) continue;
+        if (mOutputTime < time) {
+            mLastBefore = mOutputTime;
+            continue;
+        }
         output = std::move(surface);
         mRunActive = true;
         return SmRunResult::Found;

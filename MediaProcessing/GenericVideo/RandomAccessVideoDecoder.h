@@ -134,6 +134,7 @@ private:
     CmTimeStamp mReadTime;          // The next packet.
     CmTimeStamp mFedTime;           // The last packet that was fed.
     CmTimeStamp mOutputTime;        // The last picture that came out.
+    CmTimeStamp mLastBefore;        // The last one that came out before the wanted one.
     CmTimeStamp mSeekTarget;        // Earlier pictures do not come out.
     int mReadAhead = 0;             // How many packets after the wanted picture were fed.
     CmGenericByteData mPacket{true};

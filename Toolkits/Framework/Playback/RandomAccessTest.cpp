@@ -1,6 +1,7 @@
 // The random-access decoder reading a source toolkit through CmVideoReader.
 #include <gmock/gmock.h>
 
+#include <deque>
 #include <functional>
 #include <random>
 
@@ -200,6 +201,13 @@ TEST(RandomAccess, ALostKeyFrameCostsItsGroupOnce) {
                                 clip[10].bytes.end(), std::uint8_t{0x55});
                       script.AddRecords(clip);
                   }},
+                 {"lost first slice",
+                  [](NmTesting::CmSourceScript& script, CmClip& clip) {
+                      Bytes payload(clip[10].GetPayload().begin(), clip[10].GetPayload().end());
+                      payload.resize(static_cast<std::size_t>(Find(payload, {0, 0, 1, 0x65})));
+                      clip[10] = NmTesting::MakeVideoPacket(Codec::H264, payload, clip[10].time, clip[10].time);
+                      script.AddRecords(clip);
+                  }},
                  {"missing record", [](NmTesting::CmSourceScript& script, CmClip& clip) {
                       script.AddPieces(clip, 1);
                       script.RemoveRecord(TimeOfPicture(10));
@@ -222,6 +230,21 @@ TEST(RandomAccess, ALostKeyFrameCostsItsGroupOnce) {
             EXPECT_LT(found.size(), length);
             EXPECT_LT(recording.access.packetsRead, 3 * length);
         }
+    }
+}
+
+TEST(RandomAccess, ALostPictureHidesNoOtherWhereMemoryIsShort) {
+    constexpr std::size_t length = 30, lost = 17;
+    std::deque<CmRandomAccessVideoDecoder> others(1000);  // They leave memory for a few pictures.
+    for (CmRandomAccessVideoDecoder& each : others) each.ExpectToGoBack();
+    CmClip clip = MakeVideoClip({.pictures = length, .groupLength = 10});
+    const Bytes onlyADelimiter{0, 0, 1, 9, 0xF0};
+    clip[lost] = NmTesting::MakeVideoPacket(Codec::H264, onlyADelimiter, clip[lost].time, clip[10].time);
+    SmRecording recording(clip);
+    for (std::size_t i = length; i-- > 0;) {
+        DxSurfacePtr surface;
+        const auto result = recording.decoder.GetSurface(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact, surface);
+        EXPECT_EQ(result == SmPictureSearch::Found, i != lost) << i;
     }
 }
 
