@@ -1039,7 +1039,10 @@ TEST_F(StorageExport, TheScriptFindsNamesWithAccentsOnAMac) {
     const char* const run =
         "import runpy, sys; sys.platform = 'darwin'; sys.argv = sys.argv[1:];"
         "runpy.run_path(sys.argv[0], run_name='__main__')";
-    EXPECT_THAT(CmProgram({"python3", "-c", run, SCRIPT, table}).ReadAll(), testing::StartsWith("3 records verified"));
+    const auto check = [&] { return CmProgram({"python3", "-c", run, SCRIPT, table}).ReadAll(); };
+    EXPECT_THAT(check(), testing::StartsWith("3 records verified"));
+    fs::create_directory(mFolder / "case/T\u00FCr");
+    EXPECT_THAT(check(), testing::HasSubstr("must have one folder for each table"));
 }
 
 TEST_F(StorageExport, TheScriptDependsOnNoClock) {

@@ -231,7 +231,8 @@ def check_times(begin, end, packets):
 def read_settings(path, form):
     """Returns the settings of a table, or of each table in cache.xml. Players could read another form otherwise."""
     def has_repetition(parent):
-        return len({(child.tag, child.get("key"), child.findtext("name")) for child in parent}) != len(parent)
+        names = {(child.tag, child.get("key"), compose(child.findtext("name", ""))) for child in parent}
+        return len(names) != len(parent)
 
     try:
         text = path.read_text("utf-8")
@@ -291,8 +292,8 @@ def find_parts(table):
         is_junction = getattr(path.lstat(), "st_reparse_tag", 0) == JUNCTION
         if path.is_symlink() or is_junction or not (path.is_dir() or path.is_file()):
             sys.exit(f"{path} is a link or a special file")
-    folders = {os.fsencode(compose(path.name)): path
-               for path in bank.iterdir() if path.is_dir() and path.name != "lost+found"}
+    listed = [path for path in bank.iterdir() if path.is_dir() and path.name != "lost+found"]
+    folders = {os.fsencode(compose(path.name)): path for path in listed}
     # Names are compared as bytes, of which only the letters A to Z have no case. Some disks find a folder by others.
     table_name = os.fsencode(compose(table.name))
     if table_name not in folders:
@@ -300,8 +301,8 @@ def find_parts(table):
     table_name = table_name.lower()
     if RESERVED.fullmatch(table_name):
         sys.exit(f"{table} does not end with the name of a table")
-    cached = {each.findtext("name").encode(): [each] for each in read_settings(bank / "cache.xml", TABLES)}
-    if len(set(map(bytes.lower, folders))) != len(folders) or not cached.keys() <= folders.keys():
+    cached = {compose(each.findtext("name")).encode(): [each] for each in read_settings(bank / "cache.xml", TABLES)}
+    if len(set(map(bytes.lower, folders))) != len(listed) or not cached.keys() <= folders.keys():
         sys.exit(f"{bank} must have one folder for each table, and none that differs in case")
     for name, path in folders.items():
         own = read_settings(path / "config.xml", SETTINGS)
