@@ -127,17 +127,20 @@ TEST_F(FullDisks, ReportNoFailureIfSomebodyElseDeletesAnArchiveFirst) {
                 Not(AnyOf(Contains(SmEventId::DeletingTableFailed), Contains(SmEventId::ArchivingTableFailed))));
 }
 
-// Keeps the space of what is deleted.
+// Keeps the space of what is deleted, for a while or for good.
 class CmSnapshot : public CmForwardingFiles {
 public:
-    explicit CmSnapshot(std::string folder) : mFolder(std::move(folder)) {}
+    explicit CmSnapshot(std::string folder, CmTimeSpan delay = CmTimeSpan::FromMilliseconds(-1))
+        : mFolder(std::move(folder)), mDelay(delay) {}
     int Remove(int at, const char* name, int flags) override {
         struct stat file {};
         if (::fstatat(at, name, &file, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(file.st_mode)) mKept += file.st_size;
+        mEnd = NmThread::CmDeadline::After(mDelay);
         return mNext.Remove(at, name, flags);
     }
     int GetSpace(const char* path, NmFile::SmSpace& space) override {
         const int result = mNext.GetSpace(path, space);
+        if (mEnd.load().IsOver()) mKept = 0;
         if (std::string_view(path).starts_with(mFolder))
             space.available -= std::min<std::uint64_t>(space.available, mKept.load());
         return result;
@@ -145,8 +148,24 @@ public:
 
 private:
     const std::string mFolder;
+    const CmTimeSpan mDelay;
     std::atomic<std::uint64_t> mKept = 0;
+    std::atomic<NmThread::CmDeadline> mEnd{NmThread::CmDeadline::Never()};
 };
+
+TEST_F(FullDisks, GoOnDeletingWhereSpaceAppearsAMomentLater) {
+    constexpr std::uint64_t limit = 300 * Kilobyte;
+    db.configuration.forceDeleteLimit = limit;
+    Start();
+    for (int hour = 0; hour < 10; ++hour) RecordArchive("Old", "a", hour * Hour);
+    CmSmallDisk disk(db.folder.GetPath(), 1'000'000 * Kilobyte);
+    const CmSnapshot xfs(db.folder.GetPath(), CmTimeSpan::FromMilliseconds(8));
+    for (std::size_t left = 9; left >= 5; --left) {
+        disk.Fill(limit - Kilobyte);
+        Tick();
+        EXPECT_EQ(CountArchives("a"), left);
+    }
+}
 
 TEST_F(FullDisks, LoseOnlyAFewArchivesIfThatFreesNoSpace) {
     constexpr std::uint64_t limit = 300 * Kilobyte;

@@ -221,15 +221,19 @@ std::uint64_t CmDatabaseArchiver::GetDeleteLimit(const ImStorageBank& bank) cons
                                                   : std::max(mLimits.forceDeleteLimit, mLimits.forceArchiveLimit);
 }
 
-bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes) {
+bool CmDatabaseArchiver::MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes, bool isFromFullDisk) {
     const std::uint64_t limit = GetDeleteLimit(*banks.front().bank), wanted = limit + bytes;
     const auto [predicted, isInVain] = PredictSpace(banks.front());
     if (predicted >= wanted) return true;
     if (limit == 0) return false;
     if (BeginRound(banks.front(), limit, wanted) == 0) return !isInVain;
+    const auto competes = [&](const ImStorageBank& bank) {
+        return GetDeleteLimit(bank) >= limit ||
+               (isFromFullDisk && bank.GetArchiveLink().destination == banks.front().bank->GetDirectory());
+    };
     CmBanksByPlace banksByPlace;
     for (const SmBankDiskSpace& each : banks)
-        if (each.bank->IsWritable() && GetDeleteLimit(*each.bank) >= limit) AddBank(banksByPlace, each);
+        if (each.bank->IsWritable() && competes(*each.bank)) AddBank(banksByPlace, each);
     std::uint64_t missing = wanted - predicted;
     CmCandidates candidates = SelectOldest(banksByPlace, missing, SmPurpose::MakeRoom);
     auto end = candidates.begin();
@@ -310,7 +314,7 @@ void CmDatabaseArchiver::DeleteForSpace(const SmBank& bank, const SmArchiveTable
     else
         Delete(bank, archive,
                {id, mLimits.forceArchiveLimit, "archive",
-                " It is deleted because the bank has no destination to archive to."});
+                bank.HasDestination() ? "" : " It is deleted because the bank has no destination to archive to."});
 }
 
 void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
@@ -327,7 +331,7 @@ void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
     const SmEventId id = GetBankLimitEvent(archive, tooOld, tooLarge);
     std::uint64_t excess = tooLarge ? used - maxSize : 0;
     for (const SmArchiveTableInfo& candidate :
-         Select(bank, excess, tooOld ? beginLimit : Never, archive ? SmPurpose::Archive : SmPurpose::Delete)) {
+         Select(bank, excess, tooOld ? beginLimit : Never, archive ? SmPurpose::ArchiveForBank : SmPurpose::Delete)) {
         if (IsStopRequested()) break;
         // An archive can be longer than the split limit, so an old start does not prove that all of it is old.
         if (excess == 0 && candidate.period.GetEnd() >= endLimit) continue;
@@ -348,7 +352,8 @@ public:
         : mArchiver(archiver), mOlderThan(olderThan), mPurpose(purpose), mLeastArchive(least) {}
 
     bool Accept(const SmArchiveTableInfo& archive) const override {
-        if (mPurpose != SmPurpose::Archive && !mCanDelete.Accept(archive)) return false;
+        const bool isDeleted = mPurpose == SmPurpose::Delete || mPurpose == SmPurpose::MakeRoom;
+        if (isDeleted && !mCanDelete.Accept(archive)) return false;
         const auto [entry, isNew] = mSources.try_emplace(archive.archiveSource);
         SmSource& source = entry->second;
         if (isNew) source.isMissing = mArchiver.IsOrphan(archive.archiveSource);
@@ -357,10 +362,10 @@ public:
             return false;
         }
         const ImArchiveTaskManager& tasks = mArchiver.mServices.tasks;
-        if (mPurpose != SmPurpose::Archive && tasks.IsDeleteTaskQueued(archive.name)) return false;
+        if (isDeleted && tasks.IsDeleteTaskQueued(archive.name)) return false;
         if (mPurpose == SmPurpose::MakeRoom && tasks.IsArchiveTaskQueued(archive.name)) return false;
-        if (mPurpose != SmPurpose::Archive && mArchiver.mServices.isBusy(archive.name)) return false;
-        if (mArchiver.IsPaused(archive.name, mPurpose)) return false;
+        if (isDeleted && mArchiver.mServices.isBusy(archive.name)) return false;
+        if (mPurpose != SmPurpose::ArchiveForBank && mArchiver.IsPaused(archive.name, mPurpose)) return false;
         if (archive.period.GetBegin() < mOlderThan) return true;
         // If a live table is split just before a check, this can be nearly all that a small disk holds.
         // The times of its records tell only within seconds when the last one arrived.
@@ -447,7 +452,7 @@ void CmDatabaseArchiver::Delete(const SmBank& bank, const SmArchiveTableInfo& ar
 // Returns true if the table is queued afterwards, by this call or an earlier one.
 bool CmDatabaseArchiver::ArchiveUrgently(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason,
                                          SmDropBuffered dropBuffered) {
-    if (!bank.canArchive) return false;
+    if (!bank.canArchive || IsPaused(archive.name, SmPurpose::Archive)) return false;
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
     if (mServices.tasks.IsArchiveTaskQueued(archive.name)) return true;
     if (!mServices.tasks.AddHighPriorityArchiveTask(

@@ -72,8 +72,10 @@ public:
     // deletes.
     std::uint64_t GetDeleteLimit(const ImStorageBank& bank) const;
     // Has the oldest archives of the volume's banks deleted, so that a copy to the first bank fits above its limit.
-    // Returns false, and deletes nothing, if that cannot be reached.
-    [[nodiscard]] bool MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes);
+    // If it comes from another full disk, those of banks that archive to the same one count, too. Otherwise they would
+    // keep their recordings for longer. Returns false, and deletes nothing, if that cannot be reached.
+    [[nodiscard]] bool MakeRoom(const std::vector<SmBankDiskSpace>& banks, std::uint64_t bytes,
+                                bool isFromFullDisk = false);
 
     // Call this after an archive was removed for that limit of free space, with what its bank's disk has now.
     void NoteDeletion(const SmBankDiskSpace& disk, std::uint64_t limit, bool hasFreedSpace);
@@ -115,8 +117,9 @@ private:
     };
     class CmCandidateFilter;
     enum class SmSpaceLimit { Delete, Archive };
-    // Locked archives can only be archived. What is being archived is not deleted to make room for others.
-    enum class SmPurpose { Archive, Delete, MakeRoom };
+    // Locked archives can only be archived. What is being archived is not deleted to make room for others. A bank may
+    // exceed its maximum size by what could not be moved.
+    enum class SmPurpose { Archive, ArchiveForBank, Delete, MakeRoom };
 
     void AddBank(CmBanksByPlace& banks, const SmBankDiskSpace& entry) const;
     struct SmPrediction {

@@ -227,6 +227,22 @@ TEST_F(CmRetention, DeletesTheOldestAlsoIfItCouldNotBeMoved) {
     EXPECT_EQ(mFakes.queued, Strings{"a 4207"});
 }
 
+TEST_F(CmRetention, ABankExceedsItsSizeByWhatCouldNotBeMoved) {
+    Configure(0, 1, "/there");
+    Add({{"a", 9, 8}, {"b", 8, 7}});
+    for (int attempt = 0; attempt < 3; ++attempt) Tick(20);
+    EXPECT_EQ(mFakes.queued, (Strings{"a 4012 urgent", "a 4012 urgent"}));
+}
+
+TEST_F(CmRetention, MakesRoomForACopyFromAFullDiskAmongAllThatAreHandedToItsBank) {
+    Configure(0, 0, mBanks[1]->GetPath());
+    Add({{"a", 9, 8}, {"x", 8, 7, 1}, {"b", 7, 6}});
+    const std::vector<SmBankDiskSpace> disk{{&*mBanks[1], L"/", 20 * Megabyte}, {&*mBanks[0], L"/", 20 * Megabyte}};
+    EXPECT_FALSE(mArchiver.MakeRoom(disk, 2 * Megabyte, /*isFromFullDisk=*/false));
+    EXPECT_TRUE(mArchiver.MakeRoom(disk, 2 * Megabyte, /*isFromFullDisk=*/true));
+    EXPECT_EQ(mFakes.queued, (Strings{"a 4207", "x 4207"}));
+}
+
 constexpr CmTimeSpan Second = CmTimeSpan::FromSeconds(1), Minute = Second * 60, Hour = Minute * 60, Never = Hour * 999;
 
 // A full disk on which cameras record 6 MB a minute.

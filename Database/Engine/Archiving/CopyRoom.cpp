@@ -34,7 +34,7 @@ std::vector<SmBankDiskSpace> AskDisk(const CmBankManager& manager, const ImStora
 }
 
 CmCopyRoom::CmCopyRoom(CmEngineContext& context, CmDatabaseArchiver& retention, const NmFile::CmDirectory& destination,
-                       const CmTable& archive, ImArchiveProgressCallback& progress)
+                       const CmTable& archive, ImArchiveProgressCallback& progress, bool isForSpace)
     : mRetention(retention), mProgress(progress), mBytes(archive.GetSize()) {
     const ImStorageBank& bank = context.banks.FindExistingBank(destination);
     // Some file systems free the space of deleted files only after a minute.
@@ -47,12 +47,11 @@ CmCopyRoom::CmCopyRoom(CmEngineContext& context, CmDatabaseArchiver& retention, 
         mVolume = disk.volumeName;
         if (reserve(retention.GetDeleteLimit(bank))) break;
         const bool isDeleting = context.stickers.AreStickersInitialized();
-        if (!isDeleting || !retention.MakeRoom(banks, mBytes)) {
+        const bool isSameDisk = std::ranges::count(banks, archive.GetStorageBank(), &SmBankDiskSpace::bank) != 0;
+        if (!isDeleting || !retention.MakeRoom(banks, mBytes, isForSpace && !isSameDisk)) {
             // The next check would delete the copy, unless its source frees as much there. Cameras are refused below
             // the other limit, so that space is not for archives.
-            const bool isKept =
-                !isDeleting || std::ranges::count(banks, archive.GetStorageBank(), &SmBankDiskSpace::bank) != 0;
-            if (isKept &&
+            if ((!isDeleting || isSameDisk) &&
                 reserve(IsRecordedTo(context.tables, banks) ? context.configuration.tableSplit.minimumFreeDisk : 0))
                 break;
             NM_THROW(NmError::CmError, "The disk of bank '" + bank.GetPath() +

@@ -21,9 +21,10 @@ std::vector<SmBankDiskSpace> AskDisk(const CmBankManager& manager, const ImStora
 
 class CmCopyRoom final : public ImArchiveProgressCallback {
 public:
-    // Waits for the deletions. Throws if there is no room for the archive, or if the progress asks to stop.
+    // Waits for the deletions. `isForSpace` tells that the archive's own disk is full. Throws if there is no room for
+    // the archive, or if the progress asks to stop.
     CmCopyRoom(CmEngineContext& context, CmDatabaseArchiver& retention, const NmFile::CmDirectory& destination,
-               const CmTable& archive, ImArchiveProgressCallback& progress);
+               const CmTable& archive, ImArchiveProgressCallback& progress, bool isForSpace);
     ~CmCopyRoom() override { mRetention.ReturnRoom(mVolume, mReserved); }
     CmCopyRoom(const CmCopyRoom&) = delete;
     CmCopyRoom& operator=(const CmCopyRoom&) = delete;

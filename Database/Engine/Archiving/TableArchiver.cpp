@@ -8,6 +8,7 @@
 #include "Database/Engine/Archiving/ThinningCopy.h"
 #include "Database/Recovery/RepairNames.h"
 #include "Database/Retention/RetentionEvents.h"
+#include "Primitives/Clock/Clock.h"
 #include "Primitives/Common/Fips.h"
 
 namespace NmDatabase {
@@ -55,7 +56,7 @@ void CmTableArchiver::ArchiveTable(ImArchiveProgressCallback& progress, const Sm
         progress.OnBegin();
         // Otherwise the next attempt would make another copy of it.
         CmTableLifeCycle::CheckDeletable(*table);
-        CmCopyRoom room(mContext, mRetention, request.link.destination, *table, progress);
+        CmCopyRoom room(mContext, mRetention, request.link.destination, *table, progress, IsForSpace(request));
         TableReservationsScope scope(mContext.reservations, request.name);
         if (!mContext.tables.HasTable(request.name)) return;  // The disk was full, so that it was deleted.
         const SmArchivePreparation preparation = PrepareToArchive(request, checkBanksOnFailure);
@@ -98,7 +99,11 @@ void CmTableArchiver::FreeSpace(const SmArchiveTableWork& work, const CmTable& a
     const std::uint64_t enough = measure() + archive.GetSizeUnlocked() / 2;
     remove();
     Attempt([&] {
-        const bool hasFreedSpace = measure() >= enough;
+        bool hasFreedSpace = measure() >= enough;
+        for (int i = 0; i < 10 && !hasFreedSpace; ++i) {  // XFS shows deleted space some milliseconds later.
+            NmThread::CmClock::Sleep(std::chrono::milliseconds(10));
+            hasFreedSpace = measure() >= enough;
+        }
         mRetention.NoteDeletion(AskDisk(mContext.banks, bank).front(), work.bytes, hasFreedSpace);
     });
 }
